@@ -1,0 +1,47 @@
+# What all our own code is built with.
+add_library(quillfern_options INTERFACE)
+target_compile_options(quillfern_options INTERFACE
+    -Wall -Wextra -Werror -Wno-missing-field-initializers -Wno-missing-designated-field-initializers)
+target_compile_definitions(quillfern_options INTERFACE QT_NO_KEYWORDS QT_NO_FOREACH)
+target_include_directories(quillfern_options INTERFACE ${CMAKE_SOURCE_DIR}/src)
+target_link_libraries(quillfern_options INTERFACE Qt6::Core nlohmann_json::nlohmann_json)
+
+# One precompiled header for all. Everything is compiled alike (-fPIC), or it could not be shared.
+add_compile_options(-fPIC "SHELL:-Xclang -fno-pch-timestamp")
+add_library(quillfern_precompiled OBJECT ${CMAKE_CURRENT_LIST_DIR}/Precompiled.cpp)
+target_link_libraries(quillfern_precompiled PRIVATE quillfern_options)
+target_precompile_headers(quillfern_precompiled PRIVATE ${CMAKE_CURRENT_LIST_DIR}/Precompiled.h)
+
+function(quillfern_prepare target)
+    target_link_libraries(${target} PUBLIC quillfern_options)
+    target_precompile_headers(${target} REUSE_FROM quillfern_precompiled)
+endfunction()
+
+# quillfern_room(<name> [MOC] [USES <libraries and rooms>...])
+# A room: the static library of all sources in its folder. MOC for rooms with Q_OBJECT classes.
+function(quillfern_room name)
+    cmake_parse_arguments(ROOM "MOC" "" "USES" ${ARGN})
+    file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp *.h)
+    add_library(quillfern_${name} STATIC ${sources})
+    quillfern_prepare(quillfern_${name})
+    target_link_libraries(quillfern_${name} PUBLIC ${ROOM_USES})
+    set_target_properties(quillfern_${name} PROPERTIES AUTOMOC ${ROOM_MOC})
+endfunction()
+
+# quillfern_tests(<name> [MOC] [OWN_MAIN] [USES <libraries and rooms>...])
+# A room's tests: one program of all sources in the folder. OWN_MAIN where the application object
+# must be another than a QCoreApplication.
+function(quillfern_tests name)
+    cmake_parse_arguments(TESTS "MOC;OWN_MAIN" "" "USES" ${ARGN})
+    file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp *.h)
+    if(NOT TESTS_OWN_MAIN)
+        list(APPEND sources ${CMAKE_SOURCE_DIR}/tests/support/main.cpp)
+    endif()
+    add_executable(${name}_test ${sources})
+    quillfern_prepare(${name}_test)
+    target_include_directories(${name}_test PRIVATE ${CMAKE_SOURCE_DIR}/tests)
+    target_link_libraries(${name}_test PRIVATE ${TESTS_USES} GTest::gtest GTest::gmock)
+    set_target_properties(${name}_test PROPERTIES AUTOMOC ${TESTS_MOC})
+    add_test(NAME ${name} COMMAND ${name}_test)
+    set_tests_properties(${name} PROPERTIES TIMEOUT 300)
+endfunction()

@@ -1,0 +1,40 @@
+#include "Settings.h"
+
+#include <QDir>
+#include <QFileInfo>
+#include <QSaveFile>
+
+Settings::Settings(QString filePath) : m_filePath(std::move(filePath))
+{
+    QFile file(m_filePath);
+    if (!file.open(QIODevice::ReadOnly)) return;
+    const Json stored = Json::parse(file.readAll().toStdString(), nullptr, false);
+    if (stored.is_object()) {
+        m_values = stored;
+    } else {
+        // Kept, so that the next write doesn't destroy what a person may still repair.
+        file.close();
+        QFile::remove(m_filePath + ".damaged");
+        QFile::rename(m_filePath, m_filePath + ".damaged");
+        qWarning("⚠️ quillfern: The settings file was damaged; starting with defaults");
+    }
+}
+
+void Settings::store(const QString& key, Json value)
+{
+    const std::string name = key.toStdString();
+    if (value.is_null()) {
+        if (!m_values.erase(name)) return;
+    } else {
+        m_values[name] = std::move(value);
+    }
+    if (m_filePath.isEmpty()) return;
+
+    QDir().mkpath(QFileInfo(m_filePath).path());
+    QSaveFile file(m_filePath);
+    const std::string text = m_values.dump(2, ' ', false, Json::error_handler_t::replace) + "\n";
+    if (!file.open(QIODevice::WriteOnly)
+        || !file.setPermissions(QFileDevice::ReadOwner | QFileDevice::WriteOwner)
+        || file.write(text.data(), qint64(text.size())) < 0 || !file.commit())
+        qWarning("⚠️ quillfern: Could not save the settings: %s", qPrintable(file.errorString()));
+}

@@ -1,0 +1,51 @@
+#include "Text.h"
+
+#include <QTextBoundaryFinder>
+
+#include <algorithm>
+
+QString firstCharacters(const QString& text, qsizetype count)
+{
+    if (text.size() <= count) return text;
+    QTextBoundaryFinder finder(QTextBoundaryFinder::Grapheme, text);
+    for (; count > 0; --count)
+        if (finder.toNextBoundary() < 0) return text;
+    return text.left(finder.position());
+}
+
+QString lastCharacters(const QString& text, qsizetype count)
+{
+    if (text.size() <= count) return text;
+    QTextBoundaryFinder finder(QTextBoundaryFinder::Grapheme, text);
+    finder.toEnd();
+    for (; count > 0; --count)
+        if (finder.toPreviousBoundary() < 0) return text;
+    return text.mid(finder.position());
+}
+
+qsizetype characterCount(const QString& text)
+{
+    QTextBoundaryFinder finder(QTextBoundaryFinder::Grapheme, text);
+    qsizetype count = 0;
+    while (finder.toNextBoundary() > 0) ++count;
+    return count;
+}
+
+QString fillFormat(const QString& format, const QStringList& values)
+{
+    QString text;
+    auto value = values.begin();
+    for (qsizetype at = 0; at < format.size(); ++at) {
+        const QChar kind = format[at] == '%' && at + 1 < format.size() ? format[at + 1] : QChar();
+        if (kind == '%') {
+            text += '%';
+            ++at;
+        } else if ((kind == '@' || kind == 'd') && value != values.end()) {
+            text += *value++;
+            ++at;
+        } else {
+            text += format[at];
+        }
+    }
+    return text;
+}

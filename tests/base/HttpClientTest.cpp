@@ -1,0 +1,113 @@
+#include "base/HttpClient.h"
+
+#include <QEventLoop>
+#include <QTcpServer>
+#include <QTcpSocket>
+
+#include <gtest/gtest.h>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+// Answers each connection with the given bytes once it has asked, then closes.
+class ScriptedServer : public QTcpServer {
+public:
+    explicit ScriptedServer(QByteArray answer)
+    {
+        listen(QHostAddress::LocalHost);
+        connect(this, &QTcpServer::newConnection, this, [this, answer] {
+            QTcpSocket* socket = nextPendingConnection();
+            connect(socket, &QTcpSocket::disconnected, this, [this] { hasLost = true; });
+            connect(socket, &QTcpSocket::readyRead, this, [this, socket, answer] {
+                asked += socket->readAll();
+                if (answer.isEmpty()) return;
+                socket->write(answer);
+                socket->disconnectFromHost();
+            });
+        });
+    }
+    QUrl url() const { return QUrl(QString("http://127.0.0.1:%1/a").arg(serverPort())); }
+
+    QByteArray asked;
+    bool hasLost = false;
+};
+
+// What a request came to, in words.
+QString outcomeOf(QByteArray answer)
+{
+    const ScriptedServer server(answer);
+    HttpClient client;
+    QString outcome;
+    QEventLoop loop;
+    TaskSlot slot;
+    slot.start([&](std::stop_token stop) -> Task<> {
+        try {
+            const HttpReply reply =
+                co_await client.send({.url = server.url(), .timeout = 200ms}, stop);
+            outcome = QString::number(reply.status) + " " + reply.body;
+        } catch (const HttpFailure& failure) {
+            outcome = failure.isTimeout() ? "timeout" : "failure";
+        }
+        loop.quit();
+    });
+    loop.exec();
+    return outcome;
+}
+
+TEST(HttpClient, TellsStatusesFromFailures)
+{
+    for (const auto& [answer, outcome] : std::vector<std::pair<const char*, const char*>>{
+             {"HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nhi", "200 hi"},
+             {"HTTP/1.1 404 Not Found\r\nContent-Length: 4\r\n\r\ngone", "404 gone"},
+             {"HTTP/1.1 503 Busy\r\nContent-Length: 0\r\n\r\n", "503 "},
+             {"HTTP/1.1 302 Found\r\nLocation: http://127.0.0.1:1/\r\nContent-Length: 0\r\n\r\n",
+                 "302 "},
+             {"HTTP/1.1 200 OK\r\nContent-Length: 50\r\n\r\nhalf", "failure"},
+             {"HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n4\r\nhalf\r\n", "failure"},
+             {"garbage", "failure"}, {"", "timeout"}})
+        EXPECT_EQ(outcomeOf(answer), outcome) << answer;
+}
+
+TEST(HttpClient, StopAbortsTheRequest)
+{
+    const ScriptedServer server("");
+    HttpClient client;
+    TaskSlot slot;
+    slot.start(
+        [&](std::stop_token stop) -> Task<> { co_await client.send({.url = server.url()}, stop); });
+    const auto waitUntil = [](const auto& condition) {
+        for (QDeadlineTimer limit(5000); !condition() && !limit.hasExpired();)
+            QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 50);
+        return condition();
+    };
+    ASSERT_TRUE(waitUntil([&] { return !server.asked.isEmpty(); }));
+    slot.cancel();
+    EXPECT_TRUE(waitUntil([&] { return server.hasLost; }));
+}
+
+TEST(HttpClient, StreamsTheBodyAndMayBeStoppedByIt)
+{
+    const ScriptedServer server("HTTP/1.1 200 OK\r\nContent-Type: text/plain\r\n\r\none two");
+    HttpClient client;
+    QByteArray seen;
+    QEventLoop loop;
+    auto slot = std::make_unique<TaskSlot>();
+    slot->start([&](std::stop_token stop) -> Task<> {
+        co_await client.stream(
+            {.url = server.url()},
+            [](const HttpReply& head) { return head.contentType == "text/plain"; },
+            [&](const QByteArray& data) {
+                seen += data;
+                slot.reset();
+                loop.quit();
+            },
+            stop);
+        ADD_FAILURE() << "the stopped job went on";
+    });
+    loop.exec();
+    EXPECT_TRUE(QByteArray("one two").startsWith(seen));
+    EXPECT_FALSE(seen.isEmpty());
+}
+
+}

@@ -1,0 +1,60 @@
+#include "base/Dates.h"
+#include "base/Ids.h"
+#include "base/Text.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+const QString family = QString::fromUtf8("👩‍👩‍👧");
+
+TEST(Text, CutsBetweenCharactersOnly)
+{
+    const QString accented = QString::fromUtf8("e\u0301a"); // e and a combining accent
+    struct Case {
+        QString text;
+        int count;
+        QString first;
+        QString last;
+    };
+    for (const Case& c : {Case{"hello", 2, "he", "lo"}, {"hello", 9, "hello", "hello"},
+             {"hello", 0, "", ""}, {accented, 1, accented.left(2), "a"},
+             {family + "x", 1, family, "x"}, {"a\r\nb", 2, "a\r\n", "\r\nb"}, {"", 3, "", ""}}) {
+        EXPECT_EQ(firstCharacters(c.text, c.count), c.first) << qPrintable(c.text);
+        EXPECT_EQ(lastCharacters(c.text, c.count), c.last) << qPrintable(c.text);
+    }
+    EXPECT_EQ(characterCount(accented + family), 3);
+    EXPECT_EQ(characterCount(""), 0);
+}
+
+TEST(Text, FillsAFormatInOnePass)
+{
+    EXPECT_EQ(fillFormat("%@ has %d of 100%%", {"%@ %d", "3"}), "%@ %d has 3 of 100%");
+    EXPECT_EQ(fillFormat("%@ and %@, 5%", {"one"}), "one and %@, 5%");
+}
+
+TEST(Dates, ReadsWhatIsADateAndNothingElse)
+{
+    const QDateTime nine = QDateTime(QDate(2026, 3, 1), QTime(9, 0), Qt::UTC);
+    for (const auto& [text, date] : std::vector<std::pair<const char*, std::optional<QDateTime>>>{
+             {"2026-03-01T09:00:00Z", nine}, {"2026-03-01T09:00:00.25Z", nine.addMSecs(250)},
+             {"2026-03-01T09:00:00.123456789Z", nine.addMSecs(123)},
+             {"2026-03-01T11:30:00+02:30", nine}, {"2026-02-28T23:00:00-10:00", nine},
+             {"2026-03-01T09:00:00", {}}, {"2026-03-01", {}}, {"2026-03-01 09:00:00Z", {}},
+             {"2026-02-30T09:00:00Z", {}}, {"2026-03-01T25:00:00Z", {}},
+             {"2026-03-01T09:00:00Z\n", {}}, {"", {}}})
+        EXPECT_EQ(parseDate(text), date) << text;
+    EXPECT_EQ(formatDate(nine.addMSecs(999).toOffsetFromUtc(3600)), "2026-03-01T09:00:00Z");
+    EXPECT_THROW(fromJson<QDateTime>("yesterday"), JsonError);
+}
+
+TEST(Ids, AcceptsTheFullFormOnly)
+{
+    const QString id = "0F8FAD5B-D9CB-469F-A165-70867728950E";
+    EXPECT_EQ(formatUuid(*parseUuid(id.toLower())), id);
+    for (const QString& text : {"{" + id + "}", id.left(35), QString(id).remove('-'), id + "\n"})
+        EXPECT_FALSE(parseUuid(text)) << qPrintable(text);
+    EXPECT_EQ(newUuidText().size(), 36);
+}
+
+}
