@@ -1,6 +1,9 @@
 #include "base/Dates.h"
 #include "base/Ids.h"
+#include "base/Localized.h"
 #include "base/Text.h"
+
+#include <QCoreApplication>
 
 #include <gtest/gtest.h>
 
@@ -55,6 +58,17 @@ TEST(Ids, AcceptsTheFullFormOnly)
     for (const QString& text : {"{" + id + "}", id.left(35), QString(id).remove('-'), id + "\n"})
         EXPECT_FALSE(parseUuid(text)) << qPrintable(text);
     EXPECT_EQ(newUuidText().size(), 36);
+}
+
+TEST(Localized, FallsBackToTheEnglishText)
+{
+    StringTable table({{"greeting", "哈囉，%@"}, {"Done", "完成"}});
+    EXPECT_EQ(localizedFormat("greeting", "Hello, %@", {"Ada"}), "Hello, Ada");
+    QCoreApplication::installTranslator(&table);
+    EXPECT_EQ(localizedFormat("greeting", "Hello, %@", {"Ada"}), "哈囉，Ada");
+    EXPECT_EQ(localized("Done"), "完成");
+    EXPECT_EQ(localized("Next"), "Next");
+    QCoreApplication::removeTranslator(&table);
 }
 
 }
