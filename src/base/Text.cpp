@@ -31,6 +31,14 @@ qsizetype characterCount(const QString& text)
     return count;
 }
 
+std::optional<QString> normalizedSingleLineText(
+    const std::optional<QString>& text, qsizetype maxLength)
+{
+    const QString line = text.value_or(QString()).simplified();
+    if (line.isEmpty()) return std::nullopt;
+    return firstCharacters(line, maxLength);
+}
+
 QString fillFormat(const QString& format, const QStringList& values)
 {
     QString text;

@@ -3,10 +3,17 @@
 #include <QString>
 #include <QStringList>
 
+#include <optional>
+
 // Lengths count what a reader calls characters: an accented letter or a joined emoji is one.
 QString firstCharacters(const QString& text, qsizetype count);
 QString lastCharacters(const QString& text, qsizetype count);
 qsizetype characterCount(const QString& text);
+
+// One trimmed line with single spaces between its words, cut to a number of characters; none when
+// nothing is left. A cut may end in a space.
+std::optional<QString> normalizedSingleLineText(
+    const std::optional<QString>& text, qsizetype maxLength);
 
 // Fills "%@" and "%d" with the values in their order and "%%" with "%", in one pass: a value that
 // holds a placeholder itself stays as it is. Placeholders without a value stay, too.

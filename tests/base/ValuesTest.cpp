@@ -30,6 +30,14 @@ TEST(Text, CutsBetweenCharactersOnly)
     EXPECT_EQ(characterCount(""), 0);
 }
 
+TEST(Text, MakesOneLine)
+{
+    for (const auto& [text, line] :
+        std::vector<std::pair<std::optional<QString>, std::optional<QString>>>{{{}, {}},
+            {" \n\t\u2028", {}}, {" one\t\n\n two\u00a0", "one two"}, {"seventy nine", "seventy "}})
+        EXPECT_EQ(normalizedSingleLineText(text, 8), line);
+}
+
 TEST(Text, FillsAFormatInOnePass)
 {
     EXPECT_EQ(fillFormat("%@ has %d of 100%%", {"%@ %d", "3"}), "%@ %d has 3 of 100%");
