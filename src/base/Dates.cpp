@@ -30,7 +30,7 @@ bool hasFraction(const QString& dateText) { return dateText.contains('.'); }
 QDateTime JsonValue<QDateTime>::read(const Json& json)
 {
     if (const auto date = parseDate(fromJson<QString>(json))) return *date;
-    throw JsonError("not a date");
+    throw JsonError("Invalid ISO 8601 date.");
 }
 
 Json JsonValue<QDateTime>::write(const QDateTime& date) { return toJson(formatDate(date)); }
