@@ -1,0 +1,67 @@
+#include "TodoPlan.h"
+
+#include "LenientValues.h"
+#include "base/Localized.h"
+
+#include <QStringList>
+
+namespace {
+
+constexpr std::size_t maximumTaskCount = 9;
+
+std::optional<QString> firstLine(const Json& object, JsonKeys keys, qsizetype maximumLength)
+{
+    for (const char* key : keys)
+        if (const auto text = singleLineText(object, key, maximumLength)) return text;
+    return std::nullopt;
+}
+
+// Models forget ids and statuses. A task needs only its label; the others get usable values.
+std::vector<GeminiLiveTodoTask> readTasks(const Json& arguments)
+{
+    std::vector<GeminiLiveTodoTask> tasks;
+    const auto isTaken = [&tasks](const QString& id) {
+        return std::ranges::find(tasks, id, &GeminiLiveTodoTask::id) != tasks.end();
+    };
+    for (const Json& entry : objectList(arguments, "tasks")) {
+        const auto label = firstLine(entry, {"labelText", "label"}, 120);
+        if (!label) continue;
+        QString id = singleLineText(entry, "id", 64).value_or(QString());
+        for (std::size_t number = tasks.size() + 1; id.isEmpty() || isTaken(id); ++number)
+            id = "step-" + QString::number(number);
+        const QString status = singleLineText(entry, "status", 16).value_or(QString()).toLower();
+        tasks.push_back({id, *label, firstLine(entry, {"detailText", "detail"}, 700),
+            valueNamed<GeminiLiveTodoTaskStatus>(status).value_or(
+                GeminiLiveTodoTaskStatus::Pending)});
+        if (tasks.size() == maximumTaskCount) break;
+    }
+    return tasks;
+}
+
+} // namespace
+
+QString GeminiLiveTodoPlan::summaryText() const
+{
+    QStringList lines = {titleText};
+    for (const GeminiLiveTodoTask& task : tasks) {
+        QString line = QString::number(lines.size()) + ". id=" + task.id + " ["
+            + nameOf(task.status) + (task.id == activeTaskID ? " current] " : "] ")
+            + task.labelText;
+        if (task.detailText) line += " - " + *task.detailText;
+        lines += line;
+    }
+    return lines.join('\n');
+}
+
+std::optional<GeminiLiveTodoPlanDirective> GeminiLiveTodoPlanDirective::fromArguments(
+    const Json& arguments)
+{
+    if (lenientBoolean(arguments, "hidePlan", FlagWords::Everyday).value_or(false))
+        return GeminiLiveTodoPlanDirective{.plan = {}, .shouldHidePlan = true};
+    GeminiLiveTodoPlan plan{
+        .titleText = singleLineText(arguments, "titleText", 64).value_or(localized("Current plan")),
+        .activeTaskID = singleLineText(arguments, "activeTaskID", 64),
+        .tasks = readTasks(arguments)};
+    if (plan.tasks.empty()) return std::nullopt;
+    return GeminiLiveTodoPlanDirective{.plan = std::move(plan), .shouldHidePlan = false};
+}
