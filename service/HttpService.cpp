@@ -1,0 +1,163 @@
+#include "HttpService.h"
+
+#include "base/Clock.h"
+
+#include <QHttpServerRequest>
+#include <QMetaEnum>
+
+namespace {
+
+void writeHead(QTcpSocket& socket, const ServiceReply& reply, bool isChunked)
+{
+    QByteArray head = "HTTP/1.1 " + QByteArray::number(reply.status)
+        + " Reply\r\nContent-Type: " + reply.contentType + "\r\n";
+    for (const auto& [name, value] : reply.headers) head += name + ": " + value + "\r\n";
+    head += isChunked ? QByteArray("Transfer-Encoding: chunked")
+                      : "Content-Length: " + QByteArray::number(reply.body.size());
+    socket.write(head + "\r\n\r\n");
+}
+
+}
+
+QByteArray ServiceRequest::header(const QByteArray& name) const
+{
+    for (const auto& [key, value] : headers)
+        if (key.compare(name, Qt::CaseInsensitive) == 0) return value;
+    return {};
+}
+
+Json ServiceRequest::json() const
+{
+    const Json json = Json::parse(body.begin(), body.end(), nullptr, false);
+    return json.is_object() ? json : Json::object();
+}
+
+ServiceReply ServiceReply::json(const Json& json, int status)
+{
+    return {.status = status, .body = QByteArray::fromStdString(json.dump())};
+}
+
+ServiceReply ServiceReply::html(const QString& page, int status)
+{
+    return {.status = status, .body = page.toUtf8(), .contentType = "text/html; charset=utf-8"};
+}
+
+ServiceReply ServiceReply::redirect(const QUrl& target)
+{
+    return {
+        .status = 302, .contentType = "text/plain", .headers = {{"Location", target.toEncoded()}}};
+}
+
+HttpService::HttpService()
+{
+    connect(this, &QAbstractHttpServer::newWebSocketConnection, this, [this] {
+        while (auto socket = nextPendingWebSocketConnection()) {
+            const auto route = m_socketRoutes.find(socket->requestUrl().path());
+            if (route == m_socketRoutes.end())
+                socket->close(QWebSocketProtocol::CloseCodePolicyViolated, "No such socket");
+            else
+                route->second(std::move(socket));
+        }
+    });
+}
+
+HttpService::~HttpService() { m_stop.request_stop(); }
+
+void HttpService::route(const QByteArray& method, const QString& path, Handler handler)
+{
+    m_routes.push_back({method, path, std::move(handler)});
+}
+
+void HttpService::routeSocket(const QString& path, SocketHandler handler)
+{
+    m_socketRoutes[path] = std::move(handler);
+}
+
+bool HttpService::handleRequest(const QHttpServerRequest& request, QTcpSocket* socket)
+{
+    if (request.value("Upgrade").compare("websocket", Qt::CaseInsensitive) == 0)
+        return true; // becomes a newWebSocketConnection
+    const auto methods = QMetaEnum::fromType<QHttpServerRequest::Method>();
+    const ServiceRequest copy{
+        .method = QByteArray(methods.valueToKey(int(request.method()))).toUpper(),
+        .path = request.url().path(),
+        .query = request.query(),
+        .headers = request.headers(),
+        .body = request.body()};
+    // The answer stops with the service or with the asker.
+    static_cast<void>(
+        detail::finish([this, copy, socket = QPointer(socket)](
+                           std::stop_token stop) { return answer(copy, socket, stop); },
+            m_stop.get_token()));
+    return true;
+}
+
+Task<> HttpService::answer(
+    ServiceRequest request, QPointer<QTcpSocket> socket, std::stop_token service)
+{
+    std::stop_source left;
+    const std::stop_callback onServiceEnd(service, [&left] { left.request_stop(); });
+    const QObject listener;
+    connect(socket, &QTcpSocket::disconnected, &listener, [&left] { left.request_stop(); });
+    const std::stop_token stop = left.get_token();
+
+    const auto rule = takeRule(request.path);
+    if (rule) {
+        SystemClock clock;
+        co_await clock.sleep(std::chrono::milliseconds(rule->delayMilliseconds), stop);
+    }
+    ServiceReply reply = rule && rule->status
+        ? ServiceReply{.status = *rule->status, .body = rule->body.toUtf8()}
+        : co_await replyTo(std::move(request), stop);
+    if (stop.stop_requested() || !socket) co_return;
+
+    if (rule && rule->cutAfterBytes) {
+        writeHead(*socket, reply, bool(reply.stream));
+        socket->write(reply.body.left(*rule->cutAfterBytes));
+        socket->disconnectFromHost();
+    } else if (reply.stream) {
+        writeHead(*socket, reply, true);
+        const auto write = [socket](const QByteArray& data) {
+            if (socket && !data.isEmpty())
+                socket->write(QByteArray::number(data.size(), 16) + "\r\n" + data + "\r\n");
+        };
+        co_await reply.stream(write, stop);
+        if (socket) socket->write("0\r\n\r\n");
+    } else {
+        writeHead(*socket, reply, false);
+        socket->write(reply.body);
+    }
+}
+
+Task<ServiceReply> HttpService::replyTo(ServiceRequest request, std::stop_token stop)
+{
+    const Route* best = nullptr;
+    for (const Route& route : m_routes) {
+        const bool fits = route.path.endsWith('*') ? request.path.startsWith(route.path.chopped(1))
+                                                   : request.path == route.path;
+        if (fits && route.method == request.method
+            && (!best || route.path.size() > best->path.size()))
+            best = &route;
+    }
+    if (!best)
+        co_return ServiceReply::json({{"error", "No such route"}, {"code", "not_found"}}, 404);
+    const Handler handler = best->handler;
+    try {
+        co_return co_await handler(std::move(request), stop);
+    } catch (const JsonError& error) {
+        co_return ServiceReply::json({{"error", error.what()}, {"code", "invalid_request"}}, 400);
+    } catch (const std::exception& error) {
+        qWarning("A route failed: %s", error.what());
+        co_return ServiceReply::json({{"error", "Internal error"}, {"code", "internal"}}, 500);
+    }
+}
+
+std::optional<ServiceRule> HttpService::takeRule(const QString& path)
+{
+    const auto found = std::find_if(m_rules.begin(), m_rules.end(),
+        [&path](const ServiceRule& rule) { return path.endsWith(rule.path); });
+    if (found == m_rules.end()) return std::nullopt;
+    const ServiceRule rule = *found;
+    if (--found->times <= 0) m_rules.erase(found);
+    return rule;
+}

@@ -1,0 +1,51 @@
+#include "Service.h"
+
+#include <QCommandLineParser>
+#include <QCoreApplication>
+#include <QDir>
+#include <QStandardPaths>
+
+#include <csignal>
+#include <cstdio>
+
+int main(int argc, char** argv)
+{
+    QCoreApplication application(argc, argv);
+    QCoreApplication::setApplicationName("quillfern-service");
+
+    QCommandLineParser parser;
+    parser.setApplicationDescription("Quillfern's local service: all that the program asks of the "
+                                     "outside, on this computer.");
+    parser.addHelpOption();
+    const QCommandLineOption port(
+        "port", "The port to listen on; 0 lets the system choose.", "number", "54321");
+    const QCommandLineOption data("data", "The file that keeps what people store.", "file",
+        QStandardPaths::writableLocation(QStandardPaths::AppDataLocation) + "/service.sqlite");
+    const QCommandLineOption hooks(
+        "test-hooks", "Let tests delay, refuse and cut replies by POST /test/rules.");
+    parser.addOptions({port, data, hooks});
+    parser.process(application);
+
+    try {
+        QDir().mkpath(QFileInfo(parser.value(data)).path());
+        Service service(parser.value(data));
+        if (parser.isSet(hooks)) {
+            service.http().route("POST", "/test/rules",
+                [&service](ServiceRequest request, std::stop_token) -> Task<ServiceReply> {
+                    service.http().addRule(fromJson<ServiceRule>(request.json()));
+                    co_return ServiceReply::json(Json::object());
+                });
+        }
+        const quint16 listening = service.listen(parser.value(port).toUShort());
+        if (listening == 0) {
+            std::fprintf(stderr, "Port %s is taken.\n", qPrintable(parser.value(port)));
+            return 1;
+        }
+        std::printf("Quillfern's local service listens on http://127.0.0.1:%d\n", listening);
+        std::fflush(stdout);
+        return QCoreApplication::exec();
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "%s\n", error.what());
+        return 1;
+    }
+}
