@@ -74,10 +74,17 @@ std::optional<QString> singleLineText(const QString& text, qsizetype maximumLeng
     return line.isEmpty() ? std::nullopt : std::optional(line);
 }
 
+std::optional<QString> singleLineText(const Json& object, JsonKeys keys, qsizetype maximumLength)
+{
+    for (const char* key : keys)
+        if (const auto text = textValue(object, {key}))
+            if (const auto line = singleLineText(*text, maximumLength)) return line;
+    return std::nullopt;
+}
+
 std::optional<QString> singleLineText(const Json& object, const char* key, qsizetype maximumLength)
 {
-    const auto text = textValue(object, {key});
-    return text ? singleLineText(*text, maximumLength) : std::nullopt;
+    return singleLineText(object, JsonKeys{key}, maximumLength);
 }
 
 std::optional<bool> lenientBoolean(const Json& value, FlagWords words)

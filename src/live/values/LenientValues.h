@@ -25,7 +25,8 @@ std::optional<double> durationSeconds(const Json& object, JsonKeys keys);
 // All white space, line breaks included, joined to single spaces; then cut, with no trimming after
 // the cut. Absent when nothing is left.
 std::optional<QString> singleLineText(const QString& text, qsizetype maximumLength);
-// The same for the text under a key.
+// The same for the first key whose text has something left.
+std::optional<QString> singleLineText(const Json& object, JsonKeys keys, qsizetype maximumLength);
 std::optional<QString> singleLineText(const Json& object, const char* key, qsizetype maximumLength);
 
 // Which texts count as a flag, in any case: "true" and "false", or also "yes", "no", "1" and "0".

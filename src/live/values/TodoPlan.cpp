@@ -9,13 +9,6 @@ namespace {
 
 constexpr std::size_t maximumTaskCount = 9;
 
-std::optional<QString> firstLine(const Json& object, JsonKeys keys, qsizetype maximumLength)
-{
-    for (const char* key : keys)
-        if (const auto text = singleLineText(object, key, maximumLength)) return text;
-    return std::nullopt;
-}
-
 // Models forget ids and statuses. A task needs only its label; the others get usable values.
 std::vector<GeminiLiveTodoTask> readTasks(const Json& arguments)
 {
@@ -24,13 +17,13 @@ std::vector<GeminiLiveTodoTask> readTasks(const Json& arguments)
         return std::ranges::find(tasks, id, &GeminiLiveTodoTask::id) != tasks.end();
     };
     for (const Json& entry : objectList(arguments, "tasks")) {
-        const auto label = firstLine(entry, {"labelText", "label"}, 120);
+        const auto label = singleLineText(entry, {"labelText", "label"}, 120);
         if (!label) continue;
         QString id = singleLineText(entry, "id", 64).value_or(QString());
         for (std::size_t number = tasks.size() + 1; id.isEmpty() || isTaken(id); ++number)
             id = "step-" + QString::number(number);
         const QString status = singleLineText(entry, "status", 16).value_or(QString()).toLower();
-        tasks.push_back({id, *label, firstLine(entry, {"detailText", "detail"}, 700),
+        tasks.push_back({id, *label, singleLineText(entry, {"detailText", "detail"}, 700),
             valueNamed<GeminiLiveTodoTaskStatus>(status).value_or(
                 GeminiLiveTodoTaskStatus::Pending)});
         if (tasks.size() == maximumTaskCount) break;

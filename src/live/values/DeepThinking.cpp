@@ -1,0 +1,49 @@
+#include "DeepThinking.h"
+
+#include "LenientValues.h"
+#include "base/Text.h"
+
+namespace {
+
+// Models name an intent in several words, here in lower case with "_" between them.
+GeminiLiveDeepThinkingIntent intentFromArguments(const Json& arguments)
+{
+    using enum GeminiLiveDeepThinkingIntent;
+    static const std::vector<std::pair<GeminiLiveDeepThinkingIntent, QStringList>> aliases = {
+        {Answer, {"answer", "reason", "reasoning", "deep_answer", "explain", "explanation"}},
+        {Plan, {"plan", "planning", "task_plan", "todo", "roadmap", "workflow"}},
+        {Debug, {"debug", "debugging", "root_cause", "diagnose", "diagnosis", "fix"}},
+        {Compare, {"compare", "comparison", "tradeoff", "tradeoffs", "options", "pros_cons"}},
+        {Research, {"research", "search", "fact_check", "fact", "current"}}};
+    const QString alias = textValue(arguments, {"intent", "outputMode", "output_mode"})
+                              .value_or(QString())
+                              .trimmed()
+                              .toLower()
+                              .replace('-', '_')
+                              .replace(' ', '_');
+    for (const auto& [intent, words] : aliases)
+        if (words.contains(alias)) return intent;
+    return Answer;
+}
+
+} // namespace
+
+std::optional<GeminiLiveDeepThinkingRequest> GeminiLiveDeepThinkingRequest::fromArguments(
+    const Json& arguments, std::optional<GeminiLiveDeepThinkingIntent> intent,
+    const QString& sourceToolName)
+{
+    const auto question = textValue(arguments, {"question", "goal", "prompt"});
+    const auto questionLine = singleLineText(question.value_or(QString()), 1200);
+    if (!questionLine) return std::nullopt;
+
+    const QString background = firstCharacters(textValue(arguments, {"background", "context"})
+                                                   .value_or(QString())
+                                                   .trimmed()
+                                                   .replace("\r\n", "\n"),
+        1200);
+    return GeminiLiveDeepThinkingRequest{.id = QUuid::createUuid(),
+        .questionText = *questionLine,
+        .backgroundText = background.isEmpty() ? std::nullopt : std::optional(background),
+        .intent = intent ? *intent : intentFromArguments(arguments),
+        .sourceToolName = singleLineText(sourceToolName, 80).value_or(QString())};
+}
