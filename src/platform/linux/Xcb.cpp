@@ -1,0 +1,42 @@
+#include "Xcb.h"
+
+#include <cstring>
+
+xcb_atom_t atomNamed(xcb_connection_t* connection, const char* name)
+{
+    const auto request = xcb_intern_atom(connection, false, uint16_t(strlen(name)), name);
+    const XcbReply<xcb_intern_atom_reply_t> reply(
+        xcb_intern_atom_reply(connection, request, nullptr));
+    return reply ? reply->atom : xcb_atom_t(XCB_ATOM_NONE);
+}
+
+QByteArray windowProperty(xcb_connection_t* connection, xcb_window_t window, xcb_atom_t property)
+{
+    constexpr uint32_t maximumLength = 65536; // in units of four bytes
+    const auto request = xcb_get_property(
+        connection, false, window, property, XCB_GET_PROPERTY_TYPE_ANY, 0, maximumLength);
+    const XcbReply<xcb_get_property_reply_t> reply(
+        xcb_get_property_reply(connection, request, nullptr));
+    if (!reply) return {};
+    return {static_cast<const char*>(xcb_get_property_value(reply.get())),
+        xcb_get_property_value_length(reply.get())};
+}
+
+std::vector<xcb_window_t> clientWindows(xcb_connection_t* connection)
+{
+    const QByteArray list = windowProperty(
+        connection, rootWindow(connection), atomNamed(connection, "_NET_CLIENT_LIST"));
+    std::vector<xcb_window_t> windows(size_t(list.size()) / sizeof(xcb_window_t));
+    memcpy(windows.data(), list.data(), windows.size() * sizeof(xcb_window_t));
+    return windows;
+}
+
+qint64 processOfWindow(xcb_connection_t* connection, xcb_window_t window)
+{
+    const QByteArray value =
+        windowProperty(connection, window, atomNamed(connection, "_NET_WM_PID"));
+    uint32_t processId = 0;
+    if (size_t(value.size()) >= sizeof processId)
+        memcpy(&processId, value.data(), sizeof processId);
+    return processId;
+}

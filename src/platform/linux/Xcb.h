@@ -1,0 +1,36 @@
+#pragma once
+
+#include <QByteArray>
+
+#include <cstdlib>
+#include <memory>
+#include <vector>
+#include <xcb/xcb.h>
+
+struct XcbFree {
+    void operator()(void* reply) const { free(reply); }
+    void operator()(xcb_connection_t* connection) const { xcb_disconnect(connection); }
+};
+// Null when the server refused, for instance because the window has gone.
+template <typename Reply>
+using XcbReply = std::unique_ptr<Reply, XcbFree>;
+
+// Test it with xcb_connection_has_error; it is never null.
+using XcbConnection = std::unique_ptr<xcb_connection_t, XcbFree>;
+inline XcbConnection openXcbConnection() { return XcbConnection(xcb_connect(nullptr, nullptr)); }
+
+inline xcb_window_t rootWindow(xcb_connection_t* connection)
+{
+    return xcb_setup_roots_iterator(xcb_get_setup(connection)).data->root;
+}
+
+xcb_atom_t atomNamed(xcb_connection_t* connection, const char* name);
+
+// A property's bytes, of whatever type; empty when it isn't there.
+QByteArray windowProperty(xcb_connection_t* connection, xcb_window_t window, xcb_atom_t property);
+
+// The windows that the window manager manages.
+std::vector<xcb_window_t> clientWindows(xcb_connection_t* connection);
+
+// 0 when the window doesn't tell.
+qint64 processOfWindow(xcb_connection_t* connection, xcb_window_t window);
