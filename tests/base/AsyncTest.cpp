@@ -244,6 +244,20 @@ TEST(Published, ObserverMaySetItAgainAndDestroyIt)
     EXPECT_EQ(seen, QStringList({"Ada", "Grace"}));
 }
 
+TEST(Published, ValuesThatChangeTogetherAreSeenTogether)
+{
+    Published<QString> name("Ada");
+    Published<bool> isSignedIn(true);
+    QString seen;
+    const auto observation =
+        name.observeChanges([&](const QString&) { seen = isSignedIn() ? "in" : "out"; });
+    name.setSilently("");
+    isSignedIn.setSilently(false);
+    EXPECT_EQ(seen, "");
+    name.announce();
+    EXPECT_EQ(seen, "out");
+}
+
 TEST(Published, LaterObserversSeeAllChangesInOneOrder)
 {
     ManualClock clock(morning);
