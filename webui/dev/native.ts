@@ -1,0 +1,40 @@
+// Stands in for the application while a page is worked on in an ordinary browser.
+// The address chooses what is shown: ?surface=sample&theme=dark&locale=zh-Hant-TW
+
+import type { Payload } from "../src/native";
+import * as sample from "./sample";
+
+// What a surface's file in this folder exports. `answer` returns undefined for unknown actions.
+interface MadeUpSurface {
+    state: Payload;
+    answer: (type: string, payload: Payload) => Payload | undefined;
+}
+
+const surfaces: Record<string, MadeUpSurface> = { sample };
+
+const address = new URLSearchParams(location.search);
+const surface = surfaces[address.get("surface") ?? ""];
+
+async function answer(type: string, payload: Payload): Promise<Payload> {
+    console.log("→", type, payload);
+    if (type === "dragRegions") return {};
+    if (type === "ready" && surface)
+        return {
+            version: 1,
+            appearanceMode: address.get("theme") === "dark" ? "vitesseDarkSoft" : "vitesseLightSoft",
+            locale: address.get("locale") ?? "en",
+            ...surface.state,
+        };
+    const value = surface?.answer(type, payload);
+    if (!value) throw new Error(`Unknown web panel action: ${type}`);
+    return value;
+}
+
+window.webkit = {
+    messageHandlers: {
+        quillfern: { postMessage: ({ type, payload }) => answer(type, payload) },
+    },
+};
+
+// The development server tells when a file has changed.
+new EventSource("/esbuild").addEventListener("change", () => location.reload());

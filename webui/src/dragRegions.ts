@@ -1,0 +1,38 @@
+import { post } from "./native";
+
+// Tells the application where the page may be grabbed to move its window: the elements marked with
+// data-drag, without the controls in them.
+export function reportDragRegions() {
+    let reported = "";
+    let frame = 0;
+
+    const report = () => {
+        frame = 0;
+        const regions = {
+            drag: rectangles("[data-drag]"),
+            noDrag: rectangles("[data-drag] :is(button, input, textarea, select, a)"),
+        };
+        const text = JSON.stringify(regions);
+        if (text === reported) return;
+        reported = text;
+        void post("dragRegions", regions);
+    };
+    const schedule = () => (frame ||= requestAnimationFrame(report));
+
+    // Not all attributes: native hover changes one at every move of the pointer.
+    new MutationObserver(schedule).observe(document.body, {
+        subtree: true,
+        childList: true,
+        characterData: true,
+        attributeFilter: ["class", "style", "hidden", "data-drag"],
+    });
+    new ResizeObserver(schedule).observe(document.body);
+    schedule();
+}
+
+function rectangles(selector: string) {
+    return Array.from(document.querySelectorAll(selector), (element) => {
+        const { x, y, width, height } = element.getBoundingClientRect();
+        return { x, y, width, height };
+    });
+}

@@ -1,0 +1,22 @@
+import type { ComponentType } from "preact";
+import { render } from "preact";
+import { reportDragRegions } from "./dragRegions";
+import { Sample } from "./pages/Sample";
+import "./theme.css";
+
+// One page for each surface that the application opens.
+const pages: Record<string, ComponentType> = {
+    sample: Sample,
+};
+
+// A browser's menu makes sense only where there is text to copy or change.
+addEventListener("contextmenu", (event) => {
+    const isEditable = event.target instanceof Element && event.target.closest("input, textarea");
+    if (!isEditable && getSelection()?.isCollapsed !== false) event.preventDefault();
+});
+
+const Page = pages[new URLSearchParams(location.search).get("surface") ?? ""];
+if (Page) {
+    render(<Page />, document.getElementById("root")!);
+    reportDragRegions();
+}

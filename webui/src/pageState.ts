@@ -1,0 +1,32 @@
+import { useLayoutEffect, useState } from "preact/hooks";
+import { onMessage, post } from "./native";
+import { type Locale, setLocale } from "./texts";
+
+// What every surface's state carries.
+export interface PageState {
+    version?: number;
+    appearanceMode: "vitesseLightSoft" | "vitesseDarkSoft";
+    locale?: Locale;
+}
+
+// The surface's latest state: the answer to "ready" first, then each message of the given type.
+// Null until the first one has arrived.
+export function usePageState<State extends PageState>(messageType: string): State | null {
+    const [state, setState] = useState<State | null>(null);
+    // Not useEffect, which waits for a frame that a hidden window never draws.
+    useLayoutEffect(() => {
+        let latest = 0;
+        const take = (next: State) => {
+            if (next.version !== undefined && next.version < latest) return;
+            latest = next.version ?? latest;
+            const isDark = next.appearanceMode === "vitesseDarkSoft";
+            document.documentElement.dataset.theme = isDark ? "dark" : "light";
+            if (next.locale) setLocale(next.locale);
+            setState((last) => ({ ...last, ...next }));
+        };
+        const stop = onMessage(messageType, take);
+        void post<State>("ready").then(take);
+        return stop;
+    }, [messageType]);
+    return state;
+}

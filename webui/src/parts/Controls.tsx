@@ -1,0 +1,164 @@
+import type { ComponentChildren, JSX } from "preact";
+import { text } from "../texts";
+import { Icon, type IconName } from "./Marks";
+
+type ButtonAttributes = Omit<JSX.ButtonHTMLAttributes<HTMLButtonElement>, "class" | "icon">;
+
+interface ButtonProps extends ButtonAttributes {
+    // Words of the theme: main, plain, ends, compact, wide, grow.
+    look?: string;
+    icon?: IconName;
+}
+
+export function Button({ look = "", icon, children, ...attributes }: ButtonProps) {
+    return (
+        <button type="button" class={`button ${look}`} {...attributes}>
+            {icon && <Icon name={icon} />}
+            {children}
+        </button>
+    );
+}
+
+interface ToolProps extends ButtonAttributes {
+    icon: IconName;
+    label: string;
+    look?: string;
+}
+
+// A button that is only an icon.
+export function Tool({ icon, label, look = "", ...attributes }: ToolProps) {
+    return (
+        <button
+            type="button"
+            class={`tool ${look}`}
+            title={label}
+            aria-label={label}
+            {...attributes}
+        >
+            <Icon name={icon} />
+        </button>
+    );
+}
+
+interface RowProps extends ButtonAttributes {
+    icon?: IconName;
+    children: ComponentChildren;
+}
+
+// A row that leads somewhere.
+export function Row({ icon, children, ...attributes }: RowProps) {
+    return (
+        <button type="button" class="row" {...attributes}>
+            {icon && <Icon name={icon} />}
+            <span class="grow">{children}</span>
+            <Icon name="right" />
+        </button>
+    );
+}
+
+interface SegmentsProps<Value extends string> {
+    label: string;
+    // Tabs change what is shown below them; a choice changes a setting.
+    kind: "tabs" | "choice";
+    options: { value: Value; label: string; hasNews?: boolean }[];
+    selected: Value;
+    onSelect: (value: Value) => void;
+}
+
+// One tab stop; the arrow keys move within it.
+export function Segments<Value extends string>(props: SegmentsProps<Value>) {
+    const { label, kind, options, selected, onSelect } = props;
+    const steps: Record<string, number> = { ArrowLeft: -1, ArrowUp: -1, ArrowRight: 1, ArrowDown: 1 };
+
+    const onKeyDown = (event: JSX.TargetedKeyboardEvent<HTMLDivElement>) => {
+        const step = steps[event.key];
+        if (!step) return;
+        event.preventDefault();
+        const current = options.findIndex(({ value }) => value === selected);
+        const next = (current + step + options.length) % options.length;
+        (event.currentTarget.children[next] as HTMLElement).focus();
+        onSelect(options[next]!.value);
+    };
+
+    return (
+        <div
+            class="segments"
+            role={kind === "tabs" ? "tablist" : "radiogroup"}
+            aria-label={label}
+            onKeyDown={onKeyDown}
+        >
+            {options.map((option) => {
+                const isSelected = option.value === selected;
+                const role =
+                    kind === "tabs"
+                        ? ({ role: "tab", "aria-selected": isSelected } as const)
+                        : ({ role: "radio", "aria-checked": isSelected } as const);
+                return (
+                    <button
+                        key={option.value}
+                        type="button"
+                        {...role}
+                        tabIndex={isSelected ? 0 : -1}
+                        data-unread={option.hasNews || undefined}
+                        onClick={() => onSelect(option.value)}
+                    >
+                        {option.label}
+                    </button>
+                );
+            })}
+        </div>
+    );
+}
+
+interface SwitchProps {
+    label: string;
+    isOn: boolean;
+    onChange: (isOn: boolean) => void;
+}
+
+export function Switch({ label, isOn, onChange }: SwitchProps) {
+    return (
+        <input
+            type="checkbox"
+            class="switch"
+            aria-label={label}
+            checked={isOn}
+            onChange={(event) => onChange(event.currentTarget.checked)}
+        />
+    );
+}
+
+interface ComposerProps {
+    // What the field is for; also shown while it is empty.
+    label: string;
+    value: string;
+    onInput: (value: string) => void;
+    onSend: () => void;
+    // Tools before the field.
+    children?: ComponentChildren;
+}
+
+export function Composer({ label, value, onInput, onSend, children }: ComposerProps) {
+    const canSend = value.trim() !== "";
+    const send = (event: Event) => {
+        event.preventDefault();
+        if (canSend) onSend();
+    };
+    return (
+        <form class="composer" onSubmit={send}>
+            {children}
+            <textarea
+                rows={1}
+                aria-label={label}
+                placeholder={label}
+                value={value}
+                onInput={(event) => onInput(event.currentTarget.value)}
+                onKeyDown={(event) => {
+                    // While an input method composes, Enter chooses a word.
+                    if (event.key === "Enter" && !event.shiftKey && !event.isComposing) send(event);
+                }}
+            />
+            <Tool icon="send" label={text("send")} type="submit" disabled={!canSend} />
+        </form>
+    );
+}

@@ -1,0 +1,41 @@
+// 20 × 20, line 1.5, round ends. The class "icon" sets size and stroke.
+export const icons = {
+    close: '<path d="m5.5 5.5 9 9m0-9-9 9"/>',
+    less: '<path d="M5 10h10"/>',
+    more: '<path d="M10 4.5v11M4.5 10h11"/>',
+    up: '<path d="m5.5 12 4.5-4.5L14.5 12"/>',
+    down: '<path d="m5.5 8 4.5 4.5L14.5 8"/>',
+    left: '<path d="M12 5.5 7.5 10l4.5 4.5"/>',
+    right: '<path d="M8 5.5 12.5 10 8 14.5"/>',
+    check: '<path d="m4.5 10.5 3.7 3.7 7.3-8"/>',
+    send: '<path d="M10 15.5v-11M5.5 9 10 4.5 14.5 9"/>',
+    mic: '<rect x="7.5" y="2.8" width="5" height="9" rx="2.5"/><path d="M4.8 9.5a5.2 5.2 0 0 0 10.4 0M10 14.7v2.5"/>',
+    "mic-off": '<path d="M7.5 7.5v1.8a2.5 2.5 0 0 0 3.9 2.1M12.5 8.5V5.3a2.5 2.5 0 0 0-4.7-1.2M4.8 9.5a5.2 5.2 0 0 0 8.3 4.2M15.2 9.5c0 .7-.1 1.3-.4 1.9M10 14.7v2.5M3.5 3.5l13 13"/>',
+    pause: '<path d="M7 5v10M13 5v10"/>',
+    play: '<path d="M6.5 4.5v11l8.5-5.5z"/>',
+    stop: '<rect x="5.5" y="5.5" width="9" height="9" rx="1.5"/>',
+    type: '<path d="M7.5 4h5M7.5 16h5M10 4v12M6 7H4.5A1.5 1.5 0 0 0 3 8.5v3A1.5 1.5 0 0 0 4.5 13H6M14 7h1.5A1.5 1.5 0 0 1 17 8.5v3a1.5 1.5 0 0 1-1.5 1.5H14"/>',
+    screen: '<rect x="2.8" y="3.8" width="14.4" height="10" rx="1.8"/><path d="M7.5 16.8h5"/>',
+    window: '<rect x="3" y="3.8" width="14" height="12.4" rx="1.8"/><path d="M3 7.5h14"/>',
+    copy: '<rect x="7" y="7" width="9.5" height="9.5" rx="1.8"/><path d="M13 7V5.3a1.8 1.8 0 0 0-1.8-1.8H5.3a1.8 1.8 0 0 0-1.8 1.8v5.9A1.8 1.8 0 0 0 5.3 13H7"/>',
+    open: '<path d="M8 5H5.3A1.8 1.8 0 0 0 3.5 6.8v7.9a1.8 1.8 0 0 0 1.8 1.8h7.9a1.8 1.8 0 0 0 1.8-1.8V12M11.5 3.5h5v5M16.2 3.8 9.5 10.5"/>',
+    settings: '<path d="M3 6h7.5M15 6h2M3 14h2M9.5 14H17"/><circle cx="12.8" cy="6" r="2.2"/><circle cx="7.2" cy="14" r="2.2"/>',
+    history: '<path d="M3.5 10a6.5 6.5 0 1 0 2-4.7L3.5 7.2M3.5 3.7v3.5H7M10 6.5V10l2.5 1.7"/>',
+    project: '<path d="M8 5h9M8 10h9M8 15h9M3.5 5h.8M3.5 10h.8M3.5 15h.8"/>',
+    challenge: '<path d="M5 17.5V3.2M5 4c3.5-1.7 6.5 1.7 10.5 0v7.5c-4 1.7-7-1.7-10.5 0"/>',
+    pencil: '<path d="m4 16 .8-3.5L13 4.3a1.6 1.6 0 0 1 2.3 0l.4.4a1.6 1.6 0 0 1 0 2.3L7.5 15.2z"/>',
+    trash: '<path d="M3.8 5.5h12.4M7.5 5.3V3.5h5v1.8M5.3 5.7l.7 9.3a1.6 1.6 0 0 0 1.6 1.5h4.8A1.6 1.6 0 0 0 14 15l.7-9.3"/>',
+    archive: '<rect x="3" y="4" width="14" height="3.8" rx="1"/><path d="M4.3 8v6.5A1.5 1.5 0 0 0 5.8 16h8.4a1.5 1.5 0 0 0 1.5-1.5V8M8.3 11h3.4"/>',
+    again: '<path d="M16 10a6 6 0 1 1-1.8-4.3L16 7.5M16 4v3.5h-3.5"/>',
+    alert: '<circle cx="10" cy="10" r="7"/><path d="M10 6.5v4.2M10 13.4v.1"/>',
+    keyboard: '<rect x="2.5" y="5" width="15" height="10" rx="1.8"/><path d="M6 8.3h.1M10 8.3h.1M14 8.3h.1M7 11.8h6"/>',
+    terminal: '<rect x="2.8" y="3.8" width="14.4" height="12.4" rx="1.8"/><path d="m6 7.8 2.5 2.4L6 12.6M10.5 12.7h3.5"/>',
+    person: '<circle cx="10" cy="7" r="3"/><path d="M4 16.5c.6-3.3 3-5 6-5s5.4 1.7 6 5"/>',
+    speech: '<path d="M4.8 4h10.4A1.8 1.8 0 0 1 17 5.8v6.4a1.8 1.8 0 0 1-1.8 1.8H9.5L6 17v-3H4.8A1.8 1.8 0 0 1 3 12.2V5.8A1.8 1.8 0 0 1 4.8 4z"/>',
+};
+
+// The mark, 24 × 24, inline so that its leaflets can move: curled up at rest, unrolled when live.
+export const frond = {
+    rest: '<path d="M8.4 21.6c0-4.1-2.2-7.1-2.2-11.8a5.7 5.7 0 0 1 11.4 0 4 4 0 0 1-8 0 2.3 2.3 0 0 1 4.6 0"/>',
+    live: '<path d="M7 21.6C8 16.5 10 11.5 14.2 8.2"/><path class="pair" d="M8.0 17.7Q12.5 20.3 15.8 15.2Q10.1 12.9 8.0 17.7zM8.0 17.7Q9.1 12.6 3.1 11.1Q2.8 17.2 8.0 17.7z"/><path class="pair" d="M10.6 12.1Q13.9 15.6 18.0 11.8Q13.6 8.4 10.6 12.1zM10.6 12.1Q12.9 7.9 8.0 5.2Q6.2 10.5 10.6 12.1z"/><path class="pair" d="M14.2 8.2Q18.9 8.3 19.6 2.8Q14.1 3.5 14.2 8.2z"/>',
+};

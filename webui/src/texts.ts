@@ -1,0 +1,18 @@
+import en from "./texts/en.json";
+import zh from "./texts/zh-Hant-TW.json";
+
+export type Locale = "en" | "zh-Hant-TW";
+export type TextKey = keyof typeof en;
+
+const languages: Record<Locale, Record<TextKey, string>> = { en, "zh-Hant-TW": zh };
+let texts = languages.en;
+
+export function setLocale(locale: Locale) {
+    texts = languages[locale];
+    document.documentElement.lang = locale;
+}
+
+// The text in the user's language, with {name} replaced by the value of that name.
+export function text(key: TextKey, values: Record<string, string | number> = {}): string {
+    return texts[key].replace(/\{(\w+)\}/g, (place, name) => String(values[name] ?? place));
+}
