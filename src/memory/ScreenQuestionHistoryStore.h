@@ -1,0 +1,31 @@
+#pragma once
+
+#include "memory/ScreenQuestionHistoryEntry.h"
+
+// The entries of one thread of work, newest first and never empty.
+struct ScreenQuestionHistoryThreadGroup {
+    QUuid id;
+    QString titleText; // of the newest entry
+    std::vector<ScreenQuestionHistoryEntry> entries;
+
+    QDateTime latestAskedAt() const { return entries.front().askedAt; }
+
+    bool operator==(const ScreenQuestionHistoryThreadGroup&) const = default;
+};
+
+// Rules for screen questions. Every list returned is clean: newest first, with unique
+// ids and at most 200 entries.
+namespace ScreenQuestionHistoryStore {
+
+using Entries = std::vector<ScreenQuestionHistoryEntry>;
+
+// The title itself, else the question's beginning.
+QString threadTitle(const QString& title, const QString& question);
+
+Entries normalizedEntries(const Entries& entries);
+Entries appending(const ScreenQuestionHistoryEntry& entry, const Entries& entries);
+// Of two entries with one id or one content the primary list's stays.
+Entries mergedEntries(const Entries& primary, const Entries& secondary);
+std::vector<ScreenQuestionHistoryThreadGroup> threadGroups(const Entries& entries);
+
+}
