@@ -9,7 +9,7 @@ target_include_directories(quillfern_options INTERFACE ${CMAKE_SOURCE_DIR}/src)
 target_link_libraries(quillfern_options INTERFACE Qt6::Core nlohmann_json::nlohmann_json)
 
 # One precompiled header for all. Everything is compiled alike (-fPIC), or it could not be shared.
-add_compile_options(-fPIC "SHELL:-Xclang -fno-pch-timestamp")
+add_compile_options(-fPIC -pthread "SHELL:-Xclang -fno-pch-timestamp")
 add_library(quillfern_precompiled OBJECT ${CMAKE_CURRENT_LIST_DIR}/Precompiled.cpp)
 target_link_libraries(quillfern_precompiled PRIVATE quillfern_options)
 target_precompile_headers(quillfern_precompiled PRIVATE ${CMAKE_CURRENT_LIST_DIR}/Precompiled.h)
