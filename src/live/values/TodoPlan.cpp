@@ -19,15 +19,19 @@ std::vector<GeminiLiveTodoTask> readTasks(const Json& arguments)
     for (const Json& entry : objectList(arguments, "tasks")) {
         const auto label = singleLineText(entry, {"labelText", "label"}, 120);
         if (!label) continue;
-        QString id = singleLineText(entry, "id", 64).value_or(QString());
-        for (std::size_t number = tasks.size() + 1; id.isEmpty() || isTaken(id); ++number)
-            id = "step-" + QString::number(number);
+        const QString id = singleLineText(entry, "id", 64).value_or(QString());
         const QString status = singleLineText(entry, "status", 16).value_or(QString()).toLower();
-        tasks.push_back({id, *label, singleLineText(entry, {"detailText", "detail"}, 700),
+        tasks.push_back({isTaken(id) ? QString() : id, *label,
+            singleLineText(entry, {"detailText", "detail"}, 700),
             valueNamed<GeminiLiveTodoTaskStatus>(status).value_or(
                 GeminiLiveTodoTaskStatus::Pending)});
         if (tasks.size() == maximumTaskCount) break;
     }
+    // Only now are all ids known that the model itself uses.
+    int number = 0;
+    for (GeminiLiveTodoTask& task : tasks)
+        while (task.id.isEmpty())
+            if (const QString id = "step-" + QString::number(++number); !isTaken(id)) task.id = id;
     return tasks;
 }
 

@@ -30,13 +30,15 @@ TEST(TodoPlan, KeepsTasksOfACarelessModel)
     const auto directive = GeminiLiveTodoPlanDirective::fromArguments(Json::parse(R"({"tasks": [
         {"label": "Install", "detail": "From the site", "status": " Done "},
         {"id": "a", "labelText": "  "},
-        {"id": "step-1", "labelText": "Same id", "status": "started"},
+        {"id": "step-1", "labelText": "Own id", "status": "started"},
+        {"id": "step-1", "labelText": "Repeated id", "status": "skipped"},
         {"id": 7, "labelText": "No id", "status": "blocked"}]})"));
     ASSERT_TRUE(directive && directive->plan);
     EXPECT_EQ(directive->plan->titleText, "Current plan");
     using enum GeminiLiveTodoTaskStatus;
-    const std::vector<GeminiLiveTodoTask> expected = {{"step-1", "Install", "From the site", Done},
-        {"step-2", "Same id", {}, Pending}, {"step-3", "No id", {}, Blocked}};
+    const std::vector<GeminiLiveTodoTask> expected = {{"step-2", "Install", "From the site", Done},
+        {"step-1", "Own id", {}, Pending}, {"step-3", "Repeated id", {}, Skipped},
+        {"step-4", "No id", {}, Blocked}};
     EXPECT_EQ(directive->plan->tasks, expected);
 }
 
