@@ -1,6 +1,7 @@
 #include "HttpService.h"
 
 #include "base/Clock.h"
+#include "base/JsonText.h"
 
 #include <QHttpServerRequest>
 #include <QMetaEnum>
@@ -28,13 +29,16 @@ QByteArray ServiceRequest::header(const QByteArray& name) const
 
 Json ServiceRequest::json() const
 {
-    const Json json = Json::parse(body.begin(), body.end(), nullptr, false);
-    return json.is_object() ? json : Json::object();
+    try {
+        if (const Json json = parseJson(body); json.is_object()) return json;
+    } catch (const JsonError&) {
+    }
+    return Json::object();
 }
 
 ServiceReply ServiceReply::json(const Json& json, int status)
 {
-    return {.status = status, .body = QByteArray::fromStdString(json.dump())};
+    return {.status = status, .body = jsonText(json)};
 }
 
 ServiceReply ServiceReply::html(const QString& page, int status)

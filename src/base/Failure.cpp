@@ -5,7 +5,7 @@
 
 QString failureText(const std::exception& error)
 {
-    if (dynamic_cast<const JsonError*>(&error) || dynamic_cast<const Json::exception*>(&error))
+    if (dynamic_cast<const JsonError*>(&error))
         return localized("The data couldn't be read because it isn't in the correct format.");
     return QString::fromUtf8(error.what());
 }

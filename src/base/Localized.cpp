@@ -1,6 +1,6 @@
 #include "Localized.h"
 
-#include "JsonRecord.h"
+#include "JsonText.h"
 #include "Text.h"
 
 #include <QCoreApplication>
@@ -32,7 +32,7 @@ std::unique_ptr<StringTable> StringTable::fromFile(const QString& path)
     std::map<QString, QString> texts;
     if (file.open(QIODevice::ReadOnly)) {
         try {
-            texts = fromJson<std::map<QString, QString>>(Json::parse(file.readAll().toStdString()));
+            texts = fromJson<std::map<QString, QString>>(parseJson(file.readAll()));
         } catch (const std::exception& error) {
             qWarning(
                 "⚠️ quillfern: Could not read the texts in %s: %s", qPrintable(path), error.what());

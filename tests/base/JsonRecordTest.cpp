@@ -1,4 +1,4 @@
-#include "base/JsonRecord.h"
+#include "base/JsonText.h"
 
 #include <gtest/gtest.h>
 
@@ -73,6 +73,15 @@ TEST(Record, SaysWhereAValueIsWrong)
         }
     }
     EXPECT_THROW(toJson(std::nan("")), JsonError);
+}
+
+TEST(ParseJson, RefusesWhatIsNoJsonOrTooDeep)
+{
+    EXPECT_EQ(parseJson(R"({"a":"[[[\\\"[["})")["a"], "[[[\\\"[[");
+    EXPECT_NO_THROW(parseJson(QByteArray(400, '[') + QByteArray(400, ']')));
+    for (const QByteArray& text : {QByteArray(), QByteArray("{"), QByteArray("{} {}"),
+             QByteArray(100000, '[') + QByteArray(100000, ']')})
+        EXPECT_THROW(parseJson(text), JsonError);
 }
 
 }

@@ -1,0 +1,160 @@
+#include "BetaAccessManager.h"
+
+#include "app/UserDefaultsKeyCatalog.h"
+#include "base/Failure.h"
+#include "base/Localized.h"
+
+#include <QTimeZone>
+
+namespace Key = UserDefaultsKeyCatalog;
+
+BetaAccessManager::BetaAccessManager(AccountConfiguration configuration, Settings& settings,
+    HttpClient& http, Clock& clock, QuillfernAnalytics& analytics,
+    std::unique_ptr<SupabaseAuthTokenStoring> tokenStore,
+    SupabaseGoogleOAuthClient::OpenURL openURL)
+    : m_configuration(std::move(configuration))
+    , m_settings(settings)
+    , m_http(http)
+    , m_clock(clock)
+    , m_analytics(analytics)
+    , m_tokenStore(std::move(tokenStore))
+    , m_googleOAuthClient(std::move(openURL), m_configuration.callbackSchemes, clock)
+    , m_session(settings, *m_tokenStore, clock, [this] { return makeClient(); })
+    , m_isGoogleSignedIn(m_session.hasTokens())
+    , m_emailInput(m_session.email())
+{
+    m_isDeveloperModeEnabled.set(settings.flag(Key::developerModeEnabled) && isDeveloperAccount());
+}
+
+std::optional<QString> BetaAccessManager::signedInEmail() const
+{
+    const QString email = m_emailInput().trimmed();
+    return email.isEmpty() ? std::nullopt : std::optional(email);
+}
+
+bool BetaAccessManager::isDeveloperAccount() const
+{
+    return m_configuration.developerAccountEmails.contains(m_emailInput().trimmed().toLower());
+}
+
+void BetaAccessManager::signInWithGoogle()
+{
+    if (m_isValidating()) return;
+    m_validationErrorMessage.set(std::nullopt);
+    const auto fail = [this](const char* key, const char* text) {
+        m_validationErrorMessage.set(localized(key, text));
+    };
+    if (!m_configuration.publishableKey)
+        return fail("beta.error.supabase_publishable_key_required",
+            "Supabase publishable key is not configured.");
+    if (!m_configuration.authURL)
+        return fail("google_login.error.auth_not_configured", "Google sign-in is not configured.");
+    if (!m_configuration.redirectURL)
+        return fail("google_login.error.redirect_not_configured",
+            "Google sign-in redirect is not configured.");
+
+    m_isValidating.set(true);
+    m_signIn.start([this](std::stop_token stop) -> Task<> {
+        try {
+            co_await runSignIn(stop);
+        } catch (const std::exception& error) {
+            m_validationErrorMessage.set(failureText(error));
+        }
+        m_isValidating.set(false);
+    });
+}
+
+Task<> BetaAccessManager::runSignIn(std::stop_token stop)
+{
+    const SupabaseAuthClient client = *makeClient();
+    int signOuts = m_signOuts;
+    const auto hasSignedOut = [&] { return signOuts != m_signOuts; };
+
+    auto session = co_await m_session.load(stop);
+    if (hasSignedOut()) co_return;
+    if (!session) {
+        signOutIfRefused();
+        signOuts = m_signOuts;
+
+        const auto credentials = co_await m_googleOAuthClient.authenticate(
+            *m_configuration.authURL, *m_configuration.redirectURL, stop);
+        if (hasSignedOut()) co_return;
+        session = co_await client.exchangeCodeForSession(
+            credentials.authCode, credentials.codeVerifier, stop);
+        if (hasSignedOut()) co_return;
+        co_await m_session.store(*session, stop);
+        if (hasSignedOut()) co_return;
+        publishAccount(session->email, true);
+    }
+
+    // The tokens are stored already, and may have been refreshed by others since.
+    co_await client.recordAppUserSignIn(
+        session->accessToken, QString::fromUtf8(QTimeZone::systemTimeZoneId()), stop);
+    if (hasSignedOut()) co_return;
+    publishAccount(session->email, true);
+    m_analytics.identify(session->userID, session->email);
+}
+
+void BetaAccessManager::signOut(std::optional<QString> errorMessage, Email email)
+{
+    ++m_signOuts;
+    m_session.clear();
+    if (email == Email::Clear) m_settings.remove(Key::betaAccessEmail);
+    m_validationErrorMessage.setSilently(std::move(errorMessage));
+    publishAccount(email == Email::Clear ? QString() : m_emailInput(), false);
+    m_validationErrorMessage.announce();
+}
+
+void BetaAccessManager::publishAccount(const QString& email, bool isSignedIn)
+{
+    m_emailInput.setSilently(email);
+    m_isGoogleSignedIn.setSilently(isSignedIn);
+    if (!isDeveloperAccount()) {
+        m_settings.set(Key::developerModeEnabled, false);
+        m_isDeveloperModeEnabled.setSilently(false);
+    }
+    m_emailInput.announce();
+    m_isDeveloperModeEnabled.announce();
+    m_isGoogleSignedIn.announce();
+}
+
+// A refused refresh has emptied the store without telling anyone.
+void BetaAccessManager::signOutIfRefused()
+{
+    if (m_isGoogleSignedIn() && !m_session.hasTokens()) signOut(std::nullopt, Email::Keep);
+}
+
+void BetaAccessManager::setDeveloperModeEnabled(bool isEnabled)
+{
+    const bool isAllowed = isEnabled && isDeveloperAccount();
+    m_settings.set(Key::developerModeEnabled, isAllowed);
+    m_isDeveloperModeEnabled.set(isAllowed);
+}
+
+void BetaAccessManager::saveUserRole(const QString& role, const std::optional<QString>& detail)
+{
+    m_roleSaving.start([this, role, detail](std::stop_token stop) -> Task<> {
+        try {
+            co_await saveRole(role, detail, stop);
+        } catch (const std::exception&) {
+            // The role helps the backend; the user doesn't wait for it.
+        }
+    });
+}
+
+Task<> BetaAccessManager::saveRole(
+    QString role, std::optional<QString> detail, std::stop_token stop)
+{
+    const auto client = makeClient();
+    if (!client) co_return;
+    const auto accessToken = co_await m_session.validAccessToken(stop);
+    signOutIfRefused();
+    if (accessToken) co_await client->setAppUserRole(role, detail, *accessToken, stop);
+}
+
+std::optional<SupabaseAuthClient> BetaAccessManager::makeClient() const
+{
+    if (!m_configuration.publishableKey) return std::nullopt;
+    return SupabaseAuthClient(
+        m_configuration.supabaseURL, *m_configuration.publishableKey, m_http, m_clock);
+}

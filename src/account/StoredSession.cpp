@@ -1,0 +1,168 @@
+#include "StoredSession.h"
+
+#include "app/UserDefaultsKeyCatalog.h"
+
+namespace Key = UserDefaultsKeyCatalog;
+
+namespace {
+
+constexpr double refreshLeadSeconds = 300;
+
+bool isRefusal(const SupabaseAuthClientError& error)
+{
+    return error.statusCode == 400 || error.statusCode == 401 || error.statusCode == 403;
+}
+
+}
+
+StoredSession::StoredSession(
+    Settings& settings, SupabaseAuthTokenStoring& tokens, Clock& clock, MakeClient makeClient)
+    : m_settings(settings)
+    , m_tokens(tokens)
+    , m_clock(clock)
+    , m_makeClient(std::move(makeClient))
+{
+    migrateLegacyTokens();
+}
+
+Task<std::optional<QString>> StoredSession::validAccessToken(std::stop_token stop)
+{
+    const auto accessToken = m_tokens.loadAccessToken();
+    const double now = double(m_clock.now().toMSecsSinceEpoch()) / 1000;
+    if (!accessToken || expiry() <= 0 || expiry() > now + refreshLeadSeconds) co_return accessToken;
+
+    if (!m_refreshing) {
+        const auto refreshToken = m_tokens.loadRefreshToken();
+        const auto client = m_makeClient();
+        if (!refreshToken || !client) co_return std::nullopt;
+        m_refreshing.emplace();
+        m_refresh.start([this, refreshToken, client](std::stop_token stop) {
+            return refresh(*refreshToken, *client, stop);
+        });
+    }
+    const Promise<bool> refreshing = *m_refreshing;
+    try {
+        co_await refreshing.result(stop);
+    } catch (const SupabaseAuthTokenStoreError&) {
+        throw;
+    } catch (const std::exception&) {
+        // The server could not be asked. What is stored still serves until it really runs out.
+        if (expiry() <= double(m_clock.now().toMSecsSinceEpoch()) / 1000) throw;
+    }
+    co_return m_tokens.loadAccessToken();
+}
+
+Task<> StoredSession::refresh(QString refreshToken, SupabaseAuthClient client, std::stop_token stop)
+{
+    // Meanwhile the user may have signed out, or in with another account: then the outcome says
+    // nothing about what is stored now.
+    const auto isStillStored = [&] {
+        return m_tokens.loadRefreshToken() == std::optional(refreshToken);
+    };
+    std::exception_ptr failure;
+    try {
+        const SupabaseAuthSession session = co_await client.refreshSession(refreshToken, stop);
+        if (isStillStored()) co_await store(session, stop);
+    } catch (const SupabaseAuthClientError& error) {
+        if (!isRefusal(error))
+            failure = std::current_exception();
+        else if (isStillStored())
+            clear();
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    const auto refreshing = std::exchange(m_refreshing, std::nullopt);
+    if (failure)
+        refreshing->fail(failure);
+    else
+        refreshing->resolve(true);
+}
+
+Task<std::optional<SupabaseAuthSession>> StoredSession::load(std::stop_token stop)
+{
+    const auto accessToken = co_await validAccessToken(stop);
+    const auto refreshToken = m_tokens.loadRefreshToken();
+    if (!accessToken || !refreshToken) co_return std::nullopt;
+    co_return SupabaseAuthSession{*accessToken, *refreshToken, qint64(expiry()),
+        userID().value_or(QString()), email().trimmed()};
+}
+
+Task<> StoredSession::store(SupabaseAuthSession session, std::stop_token stop)
+{
+    co_await m_tokens.saveTokens(session.accessToken, session.refreshToken, stop);
+    if (holds(session)) storeDetails(session);
+}
+
+void StoredSession::storeDetails(const SupabaseAuthSession& session)
+{
+    m_settings.remove(Key::supabaseAccessToken);
+    m_settings.remove(Key::supabaseRefreshToken);
+    m_settings.set(Key::supabaseAccessTokenExpiresAt, double(session.expiresAt));
+    m_settings.set(Key::betaAccessEmail, session.email);
+    m_settings.set(Key::betaAccessUserID, session.userID);
+}
+
+void StoredSession::clear()
+{
+    for (const QString& key : {Key::supabaseAccessToken, Key::supabaseRefreshToken,
+             Key::supabaseAccessTokenExpiresAt, Key::betaAccessUserID})
+        m_settings.remove(key);
+    m_tokens.clearTokens();
+}
+
+bool StoredSession::hasTokens() const
+{
+    return m_tokens.loadAccessToken() && m_tokens.loadRefreshToken();
+}
+
+bool StoredSession::holds(const SupabaseAuthSession& session) const
+{
+    return m_tokens.loadRefreshToken() == std::optional(session.refreshToken);
+}
+
+std::optional<QString> StoredSession::userID() const
+{
+    const QString stored = m_settings.text(Key::betaAccessUserID).trimmed();
+    if (!stored.isEmpty()) return stored;
+    const auto accessToken = m_tokens.loadAccessToken();
+    return accessToken ? userIDFromAccessToken(*accessToken) : std::nullopt;
+}
+
+QString StoredSession::email() const { return m_settings.text(Key::betaAccessEmail); }
+
+double StoredSession::expiry() const
+{
+    return m_settings.value<double>(Key::supabaseAccessTokenExpiresAt).value_or(0);
+}
+
+std::optional<QString> StoredSession::userIDFromAccessToken(const QString& accessToken)
+{
+    const QStringList pieces = accessToken.split('.', Qt::SkipEmptyParts);
+    if (pieces.size() < 2) return std::nullopt;
+    const auto payload = QByteArray::fromBase64Encoding(pieces[1].toUtf8(),
+        QByteArray::Base64UrlEncoding | QByteArray::AbortOnBase64DecodingErrors);
+    if (!payload) return std::nullopt;
+    const Json claims = Json::parse(payload.decoded.toStdString(), nullptr, false);
+    if (!claims.is_object() || !claims.contains("sub") || !claims["sub"].is_string())
+        return std::nullopt;
+    const QString userID = fromJson<QString>(claims["sub"]).trimmed();
+    return userID.isEmpty() ? std::nullopt : std::optional(userID);
+}
+
+// An earlier form kept the tokens in the settings.
+void StoredSession::migrateLegacyTokens()
+{
+    const QString accessToken = m_settings.text(Key::supabaseAccessToken).trimmed();
+    const QString refreshToken = m_settings.text(Key::supabaseRefreshToken).trimmed();
+    if (accessToken.isEmpty() || refreshToken.isEmpty()) return;
+    if (m_tokens.loadAccessToken() || m_tokens.loadRefreshToken()) return;
+    m_migration.start([this, accessToken, refreshToken](std::stop_token stop) -> Task<> {
+        try {
+            co_await m_tokens.saveTokens(accessToken, refreshToken, stop);
+            m_settings.remove(Key::supabaseAccessToken);
+            m_settings.remove(Key::supabaseRefreshToken);
+        } catch (const SupabaseAuthTokenStoreError&) {
+            // They stay where they are, for the next start.
+        }
+    });
+}

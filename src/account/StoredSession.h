@@ -1,0 +1,51 @@
+#pragma once
+
+#include "SupabaseAuthClient.h"
+#include "SupabaseAuthTokenStore.h"
+#include "base/Settings.h"
+
+// The signed-in session as it lasts from one start to the next: the tokens in the token store,
+// their expiry, the user's id and e-mail in the settings.
+//
+// Access tokens live for an hour or so. A refresh token serves once, so there is one refresh at a
+// time, which all askers share and none of them stops.
+class StoredSession {
+public:
+    // Absent while the backend is not configured.
+    using MakeClient = std::function<std::optional<SupabaseAuthClient>()>;
+
+    StoredSession(
+        Settings& settings, SupabaseAuthTokenStoring& tokens, Clock& clock, MakeClient makeClient);
+
+    // The token to send as the bearer. Absent when nobody is signed in, and when the server ended
+    // the session just now: then it is forgotten, but for the e-mail. Throws when the token has
+    // run out and can't be refreshed for the moment.
+    Task<std::optional<QString>> validAccessToken(std::stop_token stop);
+
+    // The whole session with a valid access token.
+    Task<std::optional<SupabaseAuthSession>> load(std::stop_token stop);
+    Task<> store(SupabaseAuthSession session, std::stop_token stop);
+    void clear();
+
+    bool hasTokens() const;
+    bool holds(const SupabaseAuthSession& session) const;
+    std::optional<QString> userID() const;
+    QString email() const;
+
+    // The `sub` of a JSON Web Token, unchecked.
+    static std::optional<QString> userIDFromAccessToken(const QString& accessToken);
+
+private:
+    Task<> refresh(QString refreshToken, SupabaseAuthClient client, std::stop_token stop);
+    void storeDetails(const SupabaseAuthSession& session);
+    void migrateLegacyTokens();
+    double expiry() const;
+
+    Settings& m_settings;
+    SupabaseAuthTokenStoring& m_tokens;
+    Clock& m_clock;
+    MakeClient m_makeClient;
+    std::optional<Promise<bool>> m_refreshing;
+    TaskSlot m_refresh;
+    TaskSlot m_migration;
+};

@@ -1,0 +1,161 @@
+#include "account/BetaAccessManager.h"
+
+#include "service/HttpService.h"
+#include "support/RunTask.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+class BetaAccessManagerTest : public testing::Test {
+protected:
+    BetaAccessManagerTest()
+    {
+        server.route(
+            "POST", "/auth/v1/token", [](ServiceRequest, std::stop_token) -> Task<ServiceReply> {
+                co_return ServiceReply::json(
+                    {{"access_token", "access"}, {"refresh_token", "refresh"}, {"expires_in", 3600},
+                        {"user", {{"id", "ada"}, {"email", " Developer@quillfern.example"}}}});
+            });
+        server.route("POST", "/rest/v1/rpc/record_app_user_sign_in",
+            [this](ServiceRequest, std::stop_token stop) -> Task<ServiceReply> {
+                ++records;
+                if (isRecordHeldBack) co_await recordReleased.result(stop);
+                co_return ServiceReply{.status = recordStatus, .body = R"([{"recorded":true}])"};
+            });
+        environment.insert("SUPABASE_PUBLISHABLE_KEY", "key");
+        environment.insert("SUPABASE_URL", QString("http://127.0.0.1:%1").arg(server.listen(0)));
+        start();
+    }
+
+    void start()
+    {
+        auto store = std::make_unique<VolatileSupabaseAuthTokenStore>();
+        tokens = store.get();
+        manager = std::make_unique<BetaAccessManager>(AccountConfiguration(environment, {}),
+            settings, http, clock, analytics, std::move(store), [this](const QUrl&) {
+                ++openedPages;
+                return true;
+            });
+    }
+    bool signInWith(const QString& callback)
+    {
+        manager->signInWithGoogle();
+        const int pages = openedPages;
+        return waitUntil([&] { return openedPages > pages; })
+            && (manager->googleOAuthClient().handleCallback(QUrl(callback)),
+                waitUntil([&] { return !manager->isValidating()(); }));
+    }
+
+    HttpService server;
+    HttpClient http;
+    SystemClock clock;
+    Settings settings;
+    QuillfernClientContext context{settings};
+    QuillfernAnalytics analytics{context, http};
+    QProcessEnvironment environment;
+    VolatileSupabaseAuthTokenStore* tokens = nullptr;
+    std::unique_ptr<BetaAccessManager> manager;
+    int openedPages = 0;
+    int records = 0;
+    int recordStatus = 200;
+    bool isRecordHeldBack = false;
+    Promise<bool> recordReleased;
+};
+
+const QString callback = "quillfern://auth/callback?code=code";
+
+TEST_F(BetaAccessManagerTest, SignsInAndOut)
+{
+    EXPECT_FALSE(manager->isGoogleSignedIn()());
+    ASSERT_TRUE(signInWith(callback));
+    EXPECT_EQ(manager->validationErrorMessage()(), std::nullopt);
+    EXPECT_TRUE(manager->isGoogleSignedIn()());
+    EXPECT_TRUE(manager->isDeveloperAccount());
+    EXPECT_EQ(manager->storedUserID(), "ada");
+
+    manager->setDeveloperModeEnabled(true);
+    manager->signOut("Gone", BetaAccessManager::Email::Keep);
+    EXPECT_FALSE(manager->isGoogleSignedIn()());
+    EXPECT_TRUE(manager->isDeveloperModeEnabled()());
+    EXPECT_EQ(manager->validationErrorMessage()(), "Gone");
+    manager->signOut(std::nullopt, BetaAccessManager::Email::Clear);
+    EXPECT_EQ(manager->signedInEmail(), std::nullopt);
+    EXPECT_FALSE(manager->isDeveloperModeEnabled()());
+    manager->setDeveloperModeEnabled(true);
+    EXPECT_FALSE(manager->isDeveloperModeEnabled()()) << "not for everybody";
+}
+
+TEST_F(BetaAccessManagerTest, StoredSessionNeedsNoBrowser)
+{
+    ASSERT_TRUE(signInWith(callback));
+    manager->signInWithGoogle();
+    manager->signInWithGoogle(); // the first one runs
+    ASSERT_TRUE(waitUntil([&] { return !manager->isValidating()(); }));
+    EXPECT_EQ(openedPages, 1);
+    EXPECT_EQ(records, 2);
+}
+
+TEST_F(BetaAccessManagerTest, FailuresReachTheUser)
+{
+    ASSERT_TRUE(signInWith("quillfern://auth/callback?error=access_denied"));
+    EXPECT_EQ(manager->validationErrorMessage()(), "access_denied");
+
+    recordStatus = 500;
+    ASSERT_TRUE(signInWith(callback));
+    EXPECT_EQ(manager->validationErrorMessage()(), "Google sign-in failed. Try again.");
+    EXPECT_TRUE(manager->isGoogleSignedIn()()) << "the session itself is good";
+
+    environment.remove("SUPABASE_PUBLISHABLE_KEY");
+    start();
+    manager->signInWithGoogle();
+    EXPECT_EQ(manager->validationErrorMessage()(), "Supabase publishable key is not configured.");
+    EXPECT_FALSE(manager->isValidating()());
+}
+
+TEST_F(BetaAccessManagerTest, SignOutDuringTheSignInHolds)
+{
+    isRecordHeldBack = true;
+    manager->signInWithGoogle();
+    ASSERT_TRUE(waitUntil([&] { return openedPages == 1; }));
+    manager->googleOAuthClient().handleCallback(QUrl(callback));
+    ASSERT_TRUE(waitUntil([&] { return records == 1; }));
+    EXPECT_TRUE(manager->isGoogleSignedIn()());
+    manager->signOut(std::nullopt, BetaAccessManager::Email::Clear);
+    recordReleased.resolve(true);
+    ASSERT_TRUE(waitUntil([&] { return !manager->isValidating()(); }));
+    EXPECT_FALSE(manager->isGoogleSignedIn()());
+    EXPECT_EQ(tokens->loadRefreshToken(), std::nullopt);
+}
+
+TEST_F(BetaAccessManagerTest, TokensRefreshedDuringTheSignInStay)
+{
+    isRecordHeldBack = true;
+    manager->signInWithGoogle();
+    ASSERT_TRUE(waitUntil([&] { return openedPages == 1; }));
+    manager->googleOAuthClient().handleCallback(QUrl(callback));
+    ASSERT_TRUE(waitUntil([&] { return records == 1; }));
+    runTask([&](std::stop_token stop) { return tokens->saveTokens("newer", "newer", stop); });
+    recordReleased.resolve(true);
+    ASSERT_TRUE(waitUntil([&] { return !manager->isValidating()(); }));
+    EXPECT_EQ(tokens->loadRefreshToken(), "newer");
+}
+
+TEST(AccountConfiguration, TakesWhatIsUsable)
+{
+    QProcessEnvironment environment;
+    environment.insert("SUPABASE_URL", " https://other.example/path ");
+    environment.insert("SUPABASE_AUTH_URL", "not a url");
+    environment.insert("SUPABASE_PUBLISHABLE_KEY", "$(KEY)");
+    Configuration build;
+    const AccountConfiguration configuration(environment, build);
+    EXPECT_EQ(configuration.supabaseURL, QUrl("https://other.example/path"));
+    EXPECT_EQ(configuration.authURL, QUrl("https://other.example/auth/v1"));
+    EXPECT_EQ(configuration.publishableKey, std::nullopt);
+    EXPECT_EQ(configuration.redirectURL, QUrl("https://quillfern.example/auth/callback"));
+    build.name = "quillfern-dev";
+    EXPECT_EQ(AccountConfiguration({}, build).redirectURL,
+        QUrl("https://quillfern.example/auth/dev/callback"));
+}
+
+}

@@ -1,0 +1,169 @@
+#include "account/StoredSession.h"
+
+#include "service/HttpService.h"
+#include "support/RunTask.h"
+
+#include <gtest/gtest.h>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+const QDateTime noon(QDate(2026, 3, 1), QTime(12, 0), Qt::UTC);
+
+// Answers a refresh as the real service does: a token serves once.
+class StoredSessionTest : public testing::Test {
+protected:
+    StoredSessionTest()
+    {
+        server.route("POST", "/auth/v1/token",
+            [this](ServiceRequest request, std::stop_token stop) -> Task<ServiceReply> {
+                ++refreshes;
+                if (isHeldBack) co_await released.result(stop);
+                const auto token = fromJson<QString>(request.json()["refresh_token"]);
+                if (status != 200 || token != "refresh 0")
+                    co_return ServiceReply{.status = status == 200 ? 400 : status};
+                co_return ServiceReply::json({{"access_token", "access 1"},
+                    {"refresh_token", "refresh 1"}, {"expires_in", 3600},
+                    {"user", {{"id", "ada"}, {"email", "ada@example.org"}}}});
+            });
+    }
+
+    void signIn(qint64 secondsLeft, const QString& name = "ada", int number = 0)
+    {
+        runTask([&](std::stop_token stop) {
+            return session.store(
+                {QString("access %1").arg(number), QString("refresh %1").arg(number),
+                    noon.toSecsSinceEpoch() + secondsLeft, name, name + "@e.org"},
+                stop);
+        });
+    }
+    QString token()
+    {
+        try {
+            return runTask([this](std::stop_token stop) {
+                return session.validAccessToken(stop);
+            }).value_or("none");
+        } catch (const std::exception&) {
+            return "error";
+        }
+    }
+
+    HttpService server;
+    QUrl url{QString("http://127.0.0.1:%1").arg(server.listen(0))};
+    HttpClient http;
+    ManualClock clock{noon};
+    Settings settings;
+    VolatileSupabaseAuthTokenStore tokens;
+    StoredSession session{
+        settings, tokens, clock, [this] { return SupabaseAuthClient(url, "key", http, clock); }};
+    int refreshes = 0;
+    int status = 200;
+    bool isHeldBack = false;
+    Promise<bool> released;
+};
+
+TEST_F(StoredSessionTest, RefreshesFiveMinutesAhead)
+{
+    EXPECT_EQ(token(), "none");
+    signIn(301);
+    EXPECT_EQ(token(), "access 0");
+    signIn(300);
+    EXPECT_EQ(token(), "access 1");
+    EXPECT_EQ(token(), "access 1");
+    EXPECT_EQ(refreshes, 1);
+    EXPECT_EQ(session.email(), "ada@example.org");
+}
+
+TEST_F(StoredSessionTest, OnlyARefusalEndsTheSession)
+{
+    for (const int temporary : {302, 408, 429, 500, 503}) {
+        status = temporary;
+        signIn(60);
+        EXPECT_EQ(token(), "access 0") << temporary << ": it still serves for a minute";
+        signIn(-1);
+        EXPECT_EQ(token(), "error") << temporary;
+        EXPECT_TRUE(session.hasTokens()) << temporary;
+    }
+    for (const int refusal : {400, 401, 403}) {
+        status = refusal;
+        signIn(60);
+        EXPECT_EQ(token(), "none") << refusal;
+        EXPECT_FALSE(session.hasTokens()) << refusal;
+        EXPECT_EQ(session.userID(), std::nullopt);
+        EXPECT_EQ(session.email(), "ada@e.org");
+    }
+    status = 200;
+    url = QUrl("http://127.0.0.1:1");
+    signIn(60);
+    EXPECT_EQ(token(), "access 0") << "without a network";
+}
+
+TEST_F(StoredSessionTest, AskersShareOneRefreshAndNoneStopsIt)
+{
+    signIn(0);
+    isHeldBack = true;
+    QStringList seen;
+    std::vector<std::unique_ptr<TaskSlot>> askers;
+    for (int asker = 0; asker < 100; ++asker) {
+        askers.push_back(std::make_unique<TaskSlot>());
+        askers.back()->start([&](std::stop_token stop) -> Task<> {
+            seen << (co_await session.validAccessToken(stop)).value_or("none");
+        });
+    }
+    ASSERT_TRUE(waitUntil([&] { return refreshes == 1; }));
+    askers.erase(askers.begin());
+    released.resolve(true);
+    EXPECT_TRUE(waitUntil([&] { return seen.size() == 99; }));
+    EXPECT_EQ(seen.count("access 1"), 99);
+    EXPECT_EQ(refreshes, 1);
+}
+
+TEST_F(StoredSessionTest, LateOutcomeLeavesAnotherAccountAlone)
+{
+    for (const int outcome : {200, 400}) {
+        signIn(0);
+        status = outcome;
+        isHeldBack = true;
+        released = {};
+        QString seen;
+        TaskSlot asker;
+        asker.start([&](std::stop_token stop) -> Task<> {
+            seen = (co_await session.validAccessToken(stop)).value_or("none");
+        });
+        ASSERT_TRUE(waitUntil([&] { return refreshes > 0; }));
+        session.clear();
+        signIn(3600, "bob", 7);
+        released.resolve(true);
+        EXPECT_TRUE(waitUntil([&] { return !seen.isEmpty(); }));
+        EXPECT_EQ(seen, "access 7") << outcome;
+        EXPECT_EQ(session.userID(), "bob") << outcome;
+        refreshes = 0;
+    }
+}
+
+TEST_F(StoredSessionTest, TakesOverTokensOfAnEarlierForm)
+{
+    settings.set("supabaseAccessToken", " a ");
+    settings.set("supabaseRefreshToken", "r\n");
+    const StoredSession renewed(settings, tokens, clock, [] { return std::nullopt; });
+    EXPECT_TRUE(waitUntil([&] { return !settings.contains("supabaseRefreshToken"); }));
+    EXPECT_EQ(tokens.loadAccessToken(), "a");
+    EXPECT_EQ(tokens.loadRefreshToken(), "r");
+}
+
+TEST(StoredSession, FindsTheUserInTheToken)
+{
+    const auto tokenWith = [](const QByteArray& payload) {
+        return "head."
+            + payload.toBase64(QByteArray::Base64UrlEncoding | QByteArray::OmitTrailingEquals)
+            + ".sign";
+    };
+    const QByteArray accented = R"({"sub":" ada\u00fc?>~ "})";
+    EXPECT_EQ(StoredSession::userIDFromAccessToken(tokenWith(accented)), QString("adaü?>~"));
+    for (const QByteArray& token : {tokenWith("{\"sub\":5}"), tokenWith("[]"), tokenWith("{"),
+             QByteArray("single"), QByteArray("a.$$$.b")})
+        EXPECT_EQ(StoredSession::userIDFromAccessToken(token), std::nullopt) << token.data();
+}
+
+}
