@@ -48,8 +48,10 @@ ServiceReply ServiceReply::html(const QString& page, int status)
 
 ServiceReply ServiceReply::redirect(const QUrl& target)
 {
-    return {
-        .status = 302, .contentType = "text/plain", .headers = {{"Location", target.toEncoded()}}};
+    return {.status = 302,
+        .body = target.toEncoded(),
+        .contentType = "text/plain",
+        .headers = {{"Location", target.toEncoded()}}};
 }
 
 HttpService::HttpService()

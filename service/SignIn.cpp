@@ -1,0 +1,209 @@
+#include "SignIn.h"
+
+#include "base/Dates.h"
+#include "base/Ids.h"
+#include "base/JsonText.h"
+
+#include <QCryptographicHash>
+#include <QRandomGenerator>
+
+namespace {
+
+constexpr qint64 accessSeconds = 3600;
+constexpr qint64 codeSeconds = 300;
+
+// Rows that belong to no account
+const QString service = "service";
+
+QString randomText()
+{
+    std::array<quint32, 8> random;
+    QRandomGenerator::system()->fillRange(random.data(), random.size());
+    return QByteArray(reinterpret_cast<const char*>(random.data()), sizeof random)
+        .toBase64(QByteArray::Base64UrlEncoding | QByteArray::OmitTrailingEquals);
+}
+
+QString base64(const QByteArray& bytes)
+{
+    return bytes.toBase64(QByteArray::Base64UrlEncoding | QByteArray::OmitTrailingEquals);
+}
+
+// The same account has the same id on every computer.
+QString userIDOf(const QString& email)
+{
+    return formatUuid(QUuid::createUuidV5(QUuid(), email)).toLower();
+}
+
+QString page(const QString& title, const QString& content)
+{
+    return QString("<!doctype html><html lang=en><meta charset=utf-8><title>%1</title><style>"
+                   "body{font:16px Lato,sans-serif;max-width:24em;margin:12vh auto;padding:0 1em;"
+                   "color:#2c2f28;background:#f6f4ec}button,input{font:inherit;padding:.5em .8em;"
+                   "margin:.25em 0;width:100%;box-sizing:border-box}</style><h1>%1</h1>")
+               .arg(title)
+        + content;
+}
+
+ServiceReply refusal(const QString& message, int status = 400)
+{
+    return ServiceReply::json({{"message", toJson(message)}}, status);
+}
+
+QString textOf(const Json& object, const char* key)
+{
+    return object.contains(key) && object[key].is_string() ? fromJson<QString>(object[key])
+                                                           : QString();
+}
+
+}
+
+SignIn::SignIn(HttpService& http, Store& store, Clock& clock) : m_store(store), m_clock(clock)
+{
+    const auto route = [&http](const char* method, const QString& path, auto answer) {
+        http.route(
+            method, path, [answer](ServiceRequest request, std::stop_token) -> Task<ServiceReply> {
+                co_return answer(request);
+            });
+    };
+    route("GET", "/auth/v1/authorize",
+        [this](const auto&) { return authorizePage(); });
+    route("POST", "/auth/v1/authorize",
+        [this](const auto& request) { return chooseAccount(request); });
+    route("GET", "/auth/callback",
+        [this](const auto& request) { return callbackPage(request, "quillfern"); });
+    route("GET", "/auth/dev/callback",
+        [this](const auto& request) { return callbackPage(request, "quillfern-dev"); });
+    route("POST", "/auth/v1/token", [this](const ServiceRequest& request) {
+        const QString grant = request.query.queryItemValue("grant_type");
+        if (grant == "pkce") return redeemCode(request.json());
+        if (grant == "refresh_token") return refresh(request.json());
+        return refusal("Unsupported grant type");
+    });
+    route("POST", "/rest/v1/rpc/record_app_user_sign_in",
+        [this](const auto& request) { return recordSignIn(request); });
+    route("POST", "/rest/v1/rpc/set_app_user_role",
+        [this](const auto& request) { return saveRole(request); });
+}
+
+std::optional<QString> SignIn::accountOf(const ServiceRequest& request) const
+{
+    const QByteArray authorization = request.header("Authorization");
+    if (!authorization.startsWith("Bearer ")) return std::nullopt;
+    const auto token = m_store.get(service, "access-tokens", authorization.mid(7));
+    if (!token || (*token)["expires_at"].get<qint64>() <= m_clock.now().toSecsSinceEpoch())
+        return std::nullopt;
+    return textOf(*token, "user_id");
+}
+
+ServiceReply SignIn::authorizePage() const
+{
+    QString buttons;
+    for (const Json& account : m_store.list(service, "accounts")) {
+        const QString email = textOf(account, "email").toHtmlEscaped();
+        buttons += "<button name=known value=\"" + email + "\">" + email + "</button>";
+    }
+    return ServiceReply::html(page("Choose an account",
+        "<p>to continue to Quillfern</p><form method=post>" + buttons
+            + "<input name=email type=email placeholder=\"Another e-mail\" aria-label=E-mail "
+              "value=\""
+            + (buttons.isEmpty() ? "me@quillfern.example" : "")
+            + "\"><button>Continue</button></form>"));
+}
+
+ServiceReply SignIn::chooseAccount(const ServiceRequest& request)
+{
+    const QUrlQuery form(QString::fromUtf8(request.body).replace('+', ' '));
+    QString email = form.queryItemValue("known", QUrl::FullyDecoded);
+    if (email.isEmpty()) email = form.queryItemValue("email", QUrl::FullyDecoded);
+    email = email.trimmed().toLower();
+    QUrl redirect(request.query.queryItemValue("redirect_to", QUrl::FullyDecoded));
+    const QString challenge = request.query.queryItemValue("code_challenge", QUrl::FullyDecoded);
+    if (!email.contains('@') || challenge.isEmpty()
+        || !QStringList{"http", "https", "quillfern", "quillfern-dev"}.contains(redirect.scheme()))
+        return ServiceReply::html(page("This sign-in can't go on", "<p>Start it again."), 400);
+
+    const QString code = randomText();
+    m_store.put(service, "codes", code,
+        {{"email", toJson(email)}, {"challenge", toJson(challenge)},
+            {"expires_at", m_clock.now().toSecsSinceEpoch() + codeSeconds}});
+    QUrlQuery query(redirect);
+    query.addQueryItem("code", code);
+    redirect.setQuery(query);
+    return ServiceReply::redirect(redirect);
+}
+
+// Browsers may want a click before they open another program.
+ServiceReply SignIn::callbackPage(const ServiceRequest& request, const QString& scheme) const
+{
+    const QString link = scheme + "://auth/callback?" + request.query.toString(QUrl::FullyEncoded);
+    return ServiceReply::html(page("Back to Quillfern",
+        "<p>You are signed in. This page can be closed.</p><a id=back href=\""
+            + link.toHtmlEscaped()
+            + "\"><button>Open Quillfern</button></a>"
+              "<script>location.href = document.getElementById('back').href</script>"));
+}
+
+ServiceReply SignIn::redeemCode(const Json& body)
+{
+    const QString code = textOf(body, "auth_code");
+    const auto stored = m_store.get(service, "codes", code);
+    m_store.remove(service, "codes", code);
+    const QString challenge = base64(QCryptographicHash::hash(
+        textOf(body, "code_verifier").toUtf8(), QCryptographicHash::Sha256));
+    if (!stored || textOf(*stored, "challenge") != challenge
+        || (*stored)["expires_at"].get<qint64>() <= m_clock.now().toSecsSinceEpoch())
+        return refusal("This sign-in code is not valid.");
+    return newSession(textOf(*stored, "email"));
+}
+
+ServiceReply SignIn::refresh(const Json& body)
+{
+    const QString token = textOf(body, "refresh_token");
+    const auto stored = m_store.get(service, "refresh-tokens", token);
+    if (!stored) return refusal("Invalid Refresh Token: Already Used");
+    m_store.remove(service, "refresh-tokens", token);
+    return newSession(textOf(*stored, "email"));
+}
+
+ServiceReply SignIn::newSession(const QString& email)
+{
+    const QString userID = userIDOf(email);
+    const qint64 expiresAt = m_clock.now().toSecsSinceEpoch() + accessSeconds;
+    // Looks like the tokens of the hosted service. Only its presence in the store makes it valid.
+    const Json claims{{"sub", toJson(userID)}, {"email", toJson(email)}, {"exp", expiresAt}};
+    const QString accessToken =
+        base64(R"({"alg":"none"})") + "." + base64(jsonText(claims)) + "." + randomText();
+    const QString refreshToken = randomText();
+    m_store.together([&] {
+        m_store.put(service, "access-tokens", accessToken,
+            {{"user_id", toJson(userID)}, {"expires_at", expiresAt}});
+        m_store.put(service, "refresh-tokens", refreshToken, {{"email", toJson(email)}});
+        if (!m_store.get(service, "accounts", userID))
+            m_store.put(service, "accounts", userID, {{"email", toJson(email)}});
+    });
+    return ServiceReply::json({{"access_token", toJson(accessToken)}, {"token_type", "bearer"},
+        {"expires_in", accessSeconds}, {"expires_at", expiresAt},
+        {"refresh_token", toJson(refreshToken)},
+        {"user", {{"id", toJson(userID)}, {"email", toJson(email)}}}});
+}
+
+ServiceReply SignIn::recordSignIn(const ServiceRequest& request)
+{
+    const auto userID = accountOf(request);
+    if (!userID) return refusal("JWT expired", 401);
+    Json account = m_store.get(service, "accounts", *userID).value_or(Json::object());
+    account["time_zone"] = request.json().value("time_zone", Json());
+    account["last_sign_in"] = toJson(m_clock.now());
+    m_store.put(service, "accounts", *userID, account);
+    return ServiceReply::json(Json::array({{{"recorded", true}}}));
+}
+
+ServiceReply SignIn::saveRole(const ServiceRequest& request)
+{
+    const auto userID = accountOf(request);
+    if (!userID) return refusal("JWT expired", 401);
+    Json account = m_store.get(service, "accounts", *userID).value_or(Json::object());
+    account.update(request.json());
+    m_store.put(service, "accounts", *userID, account);
+    return ServiceReply::json(Json::array({{{"saved", true}}}));
+}

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "service/HttpService.h"
+#include "service/Store.h"
+
+#include "base/Clock.h"
+
+// The sign-in service: a page on which a tester picks an account, one-time codes that only their
+// asker can redeem, access tokens for an hour, and refresh tokens that serve once.
+class SignIn {
+public:
+    SignIn(HttpService& http, Store& store, Clock& clock);
+
+    // Whose access token a request carries; none when it carries no valid one.
+    std::optional<QString> accountOf(const ServiceRequest& request) const;
+
+private:
+    ServiceReply authorizePage() const;
+    ServiceReply chooseAccount(const ServiceRequest& request);
+    ServiceReply callbackPage(const ServiceRequest& request, const QString& scheme) const;
+    ServiceReply redeemCode(const Json& body);
+    ServiceReply refresh(const Json& body);
+    ServiceReply newSession(const QString& email);
+    ServiceReply recordSignIn(const ServiceRequest& request);
+    ServiceReply saveRole(const ServiceRequest& request);
+
+    Store& m_store;
+    Clock& m_clock;
+};

@@ -1,0 +1,89 @@
+#include "account/SupabaseGoogleOAuthClient.h"
+#include "base/HttpClient.h"
+#include "base/JsonText.h"
+#include "service/Service.h"
+#include "support/RunTask.h"
+
+#include <QRegularExpression>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+class SignInTest : public testing::Test {
+protected:
+    HttpReply ask(const QByteArray& method, const QString& pathAndQuery,
+        const QByteArray& body = {}, const QString& accessToken = {})
+    {
+        HttpRequest request{.method = method,
+            .url = QUrl(QString("http://127.0.0.1:%1").arg(port) + pathAndQuery),
+            .headers = {{"Content-Type", "application/json"},
+                {"Authorization", "Bearer " + accessToken.toUtf8()}},
+            .body = body};
+        return runTask([&](std::stop_token stop) { return client.send(request, stop); });
+    }
+    // Picks an account on the sign-in page and gives the code that comes back.
+    QString codeFor(const QString& verifier)
+    {
+        const QUrl page = SupabaseGoogleOAuthClient::makeAuthorizeURL(QUrl("http://x/auth/v1"),
+            QUrl("quillfern://auth/callback?a=b"),
+            SupabaseGoogleOAuthClient::makeCodeChallenge(verifier));
+        const HttpReply reply = ask("POST", page.path() + "?" + page.query(QUrl::FullyEncoded),
+            "email=Ada%2Btest%40Example.org");
+        EXPECT_EQ(reply.status, 302);
+        EXPECT_TRUE(reply.body.startsWith("quillfern://auth/callback?a=b&code="))
+            << reply.body.data();
+        return QUrlQuery(QUrl(reply.body)).queryItemValue("code");
+    }
+    HttpReply redeem(const QString& code, const QString& verifier)
+    {
+        return ask("POST", "/auth/v1/token?grant_type=pkce",
+            jsonText({{"auth_code", toJson(code)}, {"code_verifier", toJson(verifier)}}));
+    }
+    HttpReply refresh(const Json& token)
+    {
+        return ask("POST", "/auth/v1/token?grant_type=refresh_token",
+            jsonText({{"refresh_token", token}}));
+    }
+
+    Service service{":memory:"};
+    quint16 port = service.listen(0);
+    HttpClient client;
+};
+
+TEST_F(SignInTest, CodeServesOnceAndOnlyItsAsker)
+{
+    EXPECT_EQ(redeem(codeFor("mine"), "guessed").status, 400);
+    const QString code = codeFor("mine");
+    const HttpReply reply = redeem(code, "mine");
+    ASSERT_EQ(reply.status, 200);
+    const Json session = parseJson(reply.body);
+    EXPECT_EQ(session["user"]["email"], "ada+test@example.org");
+    EXPECT_EQ(redeem(code, "mine").status, 400);
+
+    const QString accessToken = fromJson<QString>(session["access_token"]);
+    EXPECT_EQ(
+        ask("POST", "/rest/v1/rpc/set_app_user_role", R"({"user_role":"founder"})", accessToken)
+            .body,
+        R"([{"saved":true}])");
+    EXPECT_EQ(ask("POST", "/rest/v1/rpc/set_app_user_role", "{}", accessToken + "x").status, 401);
+    EXPECT_TRUE(ask("GET", "/auth/v1/authorize").body.contains("ada+test@example.org"));
+}
+
+TEST_F(SignInTest, RefreshTokenServesOnce)
+{
+    const Json session = parseJson(redeem(codeFor("mine"), "mine").body);
+    const HttpReply second = refresh(session["refresh_token"]);
+    EXPECT_EQ(second.status, 200);
+    EXPECT_EQ(refresh(session["refresh_token"]).status, 400);
+    EXPECT_EQ(refresh(parseJson(second.body)["refresh_token"]).status, 200);
+}
+
+TEST_F(SignInTest, CallbackPageHandsItsQueryOn)
+{
+    const QByteArray page = ask("GET", "/auth/callback?code=a%26b&x=%22%3E%3Cscript%3E").body;
+    EXPECT_TRUE(page.contains("quillfern://auth/callback?code=a%26b&amp;x=%22%3E%3Cscript%3E"))
+        << page.data();
+}
+
+}
