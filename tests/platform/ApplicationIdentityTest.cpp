@@ -141,6 +141,7 @@ TEST(Permissions, AreWhatTheDisplayAllows)
         EXPECT_TRUE(permissions.canReadScreen());
         EXPECT_TRUE(permissions.canWatchKeys());
     }
+    qputenv("DISPLAY", ":nowhere");
     EXPECT_FALSE(permissions.canReadScreen());
     EXPECT_FALSE(permissions.canWatchKeys());
     const InstalledApplications installed;

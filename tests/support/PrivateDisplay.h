@@ -30,6 +30,7 @@ public:
     {
         end(m_windowManager);
         end(m_server);
+        qputenv("DISPLAY", m_outerDisplay);
     }
 
     void endServer() { end(m_server); }
@@ -50,6 +51,7 @@ private:
         if (!process.waitForFinished(5000)) process.kill(), process.waitForFinished();
     }
 
+    const QByteArray m_outerDisplay = qgetenv("DISPLAY");
     QProcess m_server;
     QProcess m_windowManager;
 };

@@ -1,5 +1,6 @@
 #include "platform/ApplicationIdentity.h"
 
+#include "DesktopFile.h"
 #include "Xcb.h"
 
 #include <QDirIterator>
@@ -10,23 +11,7 @@
 
 namespace {
 
-// The main group of a .desktop file.
-std::map<QString, QString> readDesktopFile(const QString& path)
-{
-    std::map<QString, QString> values;
-    QFile file(path);
-    if (!file.open(QIODevice::ReadOnly | QIODevice::Text)) return values;
-    bool isMainGroup = false;
-    for (const QString& line : QString::fromUtf8(file.readAll()).split('\n')) {
-        if (line.startsWith('['))
-            isMainGroup = line.trimmed() == "[Desktop Entry]";
-        else if (const auto equals = line.indexOf('='); isMainGroup && equals > 0)
-            values.emplace(line.left(equals).trimmed(), line.mid(equals + 1).trimmed());
-    }
-    return values;
-}
-
-QString translatedName(const std::map<QString, QString>& values)
+QString translatedName(const DesktopFile& values)
 {
     const QString locale = QLocale().name(); // such as zh_TW
     for (const QString& key : {"Name[" + locale + "]", "Name[" + locale.section('_', 0, 0) + "]"})
@@ -67,7 +52,7 @@ void InstalledApplications::readChangedFolders() const
             QString identifier = QDir(folder).relativeFilePath(file.filePath()).replace('/', '-');
             identifier.chop(int(strlen(".desktop")));
             if (!seen.insert(identifier).second) continue; // an earlier folder overrides it
-            auto values = readDesktopFile(file.filePath());
+            DesktopFile values = readDesktopFile(file.filePath());
             if (values["Type"] != "Application" || values["Hidden"] == "true") continue;
             m_entries[identifier] = {.application = {.identifier = identifier,
                                          .name = translatedName(values),

@@ -1,6 +1,14 @@
 #include "Xcb.h"
 
+#include <QGuiApplication>
+
 #include <cstring>
+
+xcb_connection_t* displayConnection()
+{
+    const auto* const x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
+    return x11 ? x11->connection() : nullptr;
+}
 
 xcb_atom_t atomNamed(xcb_connection_t* connection, const char* name)
 {

@@ -24,6 +24,9 @@ inline xcb_window_t rootWindow(xcb_connection_t* connection)
     return xcb_setup_roots_iterator(xcb_get_setup(connection)).data->root;
 }
 
+// The application object's own connection, or null when it has no X11 display.
+xcb_connection_t* displayConnection();
+
 xcb_atom_t atomNamed(xcb_connection_t* connection, const char* name);
 
 // A property's bytes, of whatever type; empty when it isn't there.

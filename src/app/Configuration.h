@@ -1,0 +1,35 @@
+#pragma once
+
+#include <QProcessEnvironment>
+#include <QUrl>
+
+// What differs from one build or deployment to another. All hosted addresses stand here.
+struct Configuration {
+    Configuration();
+
+    // From the build
+    QString version;
+    QString build;
+    QString identifier; // also that of the .desktop file
+    QString name; // also the scheme of the program's own links, and the folder of its files
+
+    // Without a slash at their ends
+    QUrl website{"https://quillfern.example"};
+    QUrl api{"https://api.quillfern.example/functions/v1/quillfern-api"};
+    QUrl supabase{"https://api.quillfern.example"};
+    QUrl analytics{"https://analytics.quillfern.example"};
+    QString analyticsToken; // none: no analytics
+
+    // The providers of the models. Their sockets are reached on the same hosts.
+    QUrl gemini{"https://generativelanguage.googleapis.com"};
+    QUrl openAI{"https://api.openai.com"};
+};
+
+// The web site to open and fetch pages from: the hosted one, unless the environment names another.
+QUrl websiteBaseURL(
+    const QProcessEnvironment& environment, const Configuration& configuration = {});
+
+// The providers' addresses. QUILLFERN_GEMINI_URL and QUILLFERN_OPENAI_URL may name others, by https
+// or on this computer: the user's own keys are sent there.
+QUrl geminiBaseURL(const QProcessEnvironment& environment, const Configuration& configuration = {});
+QUrl openAIBaseURL(const QProcessEnvironment& environment, const Configuration& configuration = {});
