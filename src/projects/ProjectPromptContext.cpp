@@ -1,0 +1,50 @@
+#include "ProjectPromptContext.h"
+
+#include "base/Text.h"
+
+#include <ranges>
+
+namespace {
+
+// The oldest messages get their room first.
+QStringList messageLines(const std::vector<QuillfernProjectMessage>& messages)
+{
+    constexpr std::size_t messageLimit = 8;
+    constexpr qsizetype textLimit = 800;
+    qsizetype budget = 4000;
+    QStringList lines;
+    const auto older = messages.size() - std::min(messages.size(), messageLimit);
+    for (const auto& message : messages | std::views::drop(older)) {
+        const QString prefix = nameOf(message.role) + ": ";
+        const qsizetype room = std::min(budget - prefix.size(), textLimit);
+        if (room < 1) break;
+        const QString text = firstCharacters(message.text, room);
+        lines.append(prefix + text);
+        budget -= prefix.size() + characterCount(text);
+    }
+    return lines;
+}
+
+}
+
+std::optional<QString> promptContextText(
+    const QuillfernProjectStore& store, std::optional<QuillfernProjectSelection> selection)
+{
+    if (!selection && store.selectedProjectID() && store.selectedSessionID())
+        selection = {*store.selectedProjectID(), *store.selectedSessionID()};
+    const auto project = selection ? store.project(selection->projectID) : std::nullopt;
+    if (!project) return std::nullopt;
+
+    QStringList sections{"Current project: " + project->title};
+    if (project->summary && !project->summary->isEmpty())
+        sections.append("Project summary: " + *project->summary);
+
+    QStringList plan;
+    for (const auto& item : store.planItemsForProject(project->id) | std::views::take(12))
+        plan.append("- [" + nameOf(item.status) + "] " + item.title);
+    sections.append(plan.isEmpty() ? "Project plan: None." : "Project plan:\n" + plan.join('\n'));
+
+    const QStringList lines = messageLines(store.messagesForSession(selection->sessionID));
+    if (!lines.isEmpty()) sections.append("Recent project session messages:\n" + lines.join('\n'));
+    return firstCharacters(sections.join("\n\n"), 12000);
+}

@@ -1,0 +1,88 @@
+#pragma once
+
+#include "QuillfernProject.h"
+#include "base/Published.h"
+
+struct QuillfernProjectAutoRenameResult {
+    QuillfernProject project;
+    QuillfernProjectSession session;
+    bool operator==(const QuillfernProjectAutoRenameResult&) const = default;
+};
+
+// All that is known of the user's projects, and which project and session are chosen.
+//
+// The lists are in no fixed order; the queries sort. An operation that gets an unknown id changes
+// nothing and returns nothing. Selections are written project first, session second. Ids and times
+// are taken by value: a reference could lie in a list that the operation replaces.
+class QuillfernProjectStore {
+public:
+    // The owner of the store may write them, too: it puts new projects, sessions and live runs
+    // first, and new messages last.
+    Published<std::vector<QuillfernProject>> projects;
+    Published<std::vector<QuillfernProjectSession>> sessions;
+    Published<std::vector<QuillfernProjectMessage>> messages;
+    Published<std::vector<QuillfernProjectPlanItem>> planItems;
+    Published<std::vector<QuillfernProjectLiveRun>> liveRuns;
+    Published<std::optional<QUuid>> selectedProjectID;
+    Published<std::optional<QUuid>> selectedSessionID;
+
+    std::optional<QuillfernProject> project(QUuid id) const;
+    std::optional<QuillfernProject> activeProject(QUuid id) const;
+    std::optional<QuillfernProject> selectedProject() const;
+    std::optional<QuillfernProjectSession> selectedSession() const;
+    std::vector<QuillfernProject> activeProjects() const;
+    // The active ones.
+    std::vector<QuillfernProjectSession> sessionsForProject(QUuid projectID) const;
+    std::vector<QuillfernProjectPlanItem> planItemsForProject(QUuid projectID) const;
+    std::vector<QuillfernProjectMessage> messagesForSession(QUuid sessionID) const;
+    bool hasResumableActivity(QUuid projectID) const;
+    qint64 nextMessageSequence(QUuid sessionID) const;
+    QString nextSessionTitle(QUuid projectID) const;
+
+    // Keeps the selection when its project is active, else takes the latest active project. Creates
+    // a project when that one has no active session.
+    QuillfernProjectSelection ensureActiveSelection(const std::optional<QString>& projectTitle,
+        const std::optional<QString>& sessionTitle, QDateTime now);
+    // Without a session id, the one that the project remembers, or its latest.
+    std::optional<QuillfernProjectSelection> selectProject(
+        QUuid id, std::optional<QUuid> sessionID = {});
+    std::optional<QuillfernProjectSelection> selectExistingProject(
+        QuillfernProjectSourceType sourceType, const std::optional<QString>& sourceSlug);
+    void selectFallbackIfNeeded();
+    void clearSelection();
+
+    // Also selects it.
+    std::optional<QuillfernProjectSession> createSession(
+        QUuid projectID, const std::optional<QString>& title, QDateTime now);
+    // The change must not use the store.
+    void updateProject(QUuid id, const std::function<void(QuillfernProject&)>& change);
+    std::optional<QuillfernProject> updateProjectDetails(QUuid id, const QString& title,
+        const std::optional<QString>& summary, QuillfernProjectSourceType sourceType,
+        const std::optional<QString>& sourceSlug, const std::map<QString, QString>& context,
+        QDateTime now);
+    std::optional<QuillfernProject> renameProject(QUuid id, const QString& title, QDateTime now);
+    void recordSessionActivity(QUuid projectID, QUuid sessionID, QDateTime time);
+    std::optional<QuillfernProjectLiveRun> finishLiveRun(QUuid id, QDateTime endedAt,
+        const QString& endReason, const std::map<QString, double>& usageMetrics);
+    // Names a project and its only session after what was done in it, while both have the titles
+    // that they were created with.
+    std::optional<QuillfernProjectAutoRenameResult> autoRenameIfNeeded(
+        QuillfernProjectSelection selection, const QString& sourceText, QDateTime now);
+
+    // Takes over what the server holds. A project keeps its local plan when the server has none.
+    void applyServerProjects(std::vector<QuillfernProject> serverProjects,
+        std::vector<QuillfernProjectSession> serverSessions,
+        std::vector<QuillfernProjectPlanItem> serverPlanItems,
+        std::vector<QuillfernProjectLiveRun> serverLiveRuns);
+    void replaceSessions(std::vector<QuillfernProjectSession> loadedSessions, QUuid projectID);
+    void replaceMessages(std::vector<QuillfernProjectMessage> loadedMessages, QUuid sessionID);
+    bool removeProject(QUuid id);
+    // Returns the ids of the removed projects.
+    std::vector<QUuid> clearAllProjects();
+
+private:
+    void select(std::optional<QUuid> projectID, std::optional<QUuid> sessionID);
+    bool hasSession(const QuillfernProjectSelection& selection) const;
+    void clearSelectedSessionUnlessActive();
+    void removeMessagesWithoutSession();
+};
