@@ -206,7 +206,7 @@ std::optional<QuillfernProjectSelection> QuillfernProjectStore::selectExistingPr
         return isActive(project) && project.sourceType == sourceType
             && project.sourceSlug == sourceSlug;
     });
-    return found == projects().end() ? std::nullopt : selectProject(QUuid(found->id));
+    return found == projects().end() ? std::nullopt : selectProject(found->id);
 }
 
 void QuillfernProjectStore::selectFallbackIfNeeded()
