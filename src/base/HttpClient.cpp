@@ -19,8 +19,10 @@ struct Exchange {
 
 HttpReply headOf(const QNetworkReply& reply)
 {
+    const QVariant length = reply.header(QNetworkRequest::ContentLengthHeader);
     return {.status = reply.attribute(QNetworkRequest::HttpStatusCodeAttribute).toInt(),
-        .contentType = reply.header(QNetworkRequest::ContentTypeHeader).toByteArray()};
+        .contentType = reply.header(QNetworkRequest::ContentTypeHeader).toByteArray(),
+        .announcedLength = length.isValid() ? length.toLongLong() : -1};
 }
 
 }
@@ -47,13 +49,16 @@ Task<HttpReply> HttpClient::stream(
     QObject::connect(reply, &QNetworkReply::finished, exchange.listener.get(),
         [finished] { finished.resolve(true); });
 
-    enum class Road { Undecided, Streamed, Collected };
+    enum class Road { Undecided, Streamed, Collected, Ended };
     const auto road = std::make_shared<Road>(Road::Undecided);
-    const auto receive = [reply, road, onHeaders, onData] {
+    const auto receive = [reply, road, onHeaders, onData, finished] {
         if (*road == Road::Undecided)
             *road = onHeaders(headOf(*reply)) ? Road::Streamed : Road::Collected;
         if (*road != Road::Streamed || !reply->isOpen()) return; // closed by a stop
-        if (const QByteArray data = reply->readAll(); !data.isEmpty()) onData(data);
+        const QByteArray data = reply->readAll();
+        if (data.isEmpty() || onData(data)) return;
+        *road = Road::Ended;
+        finished.resolve(true);
     };
     QObject::connect(reply, &QIODevice::readyRead, exchange.listener.get(), receive);
     co_await finished.result(stop);
@@ -61,6 +66,7 @@ Task<HttpReply> HttpClient::stream(
     // Every status of 400 and above is an error to QNetworkReply: the status decides first. A
     // connection that breaks inside the body leaves an error with a good status.
     HttpReply result = headOf(*reply);
+    if (*road == Road::Ended) co_return result;
     const QNetworkReply::NetworkError error = reply->error();
     const bool isBroken = error != QNetworkReply::NoError
         && (result.status < 400 || error == QNetworkReply::OperationCanceledError

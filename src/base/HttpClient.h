@@ -21,6 +21,7 @@ struct HttpReply {
     int status = 0;
     QByteArray contentType;
     QByteArray body;
+    qint64 announcedLength = -1; // of the body, where the server tells it
     bool isSuccess() const { return status >= 200 && status < 300; }
 };
 
@@ -46,9 +47,9 @@ public:
 
     // The same, but hands over the body piece by piece as it arrives, and returns it empty.
     // `onHeaders` comes first and tells whether to go on so (true) or to collect the body after
-    // all. Either may stop the job.
+    // all. `onData` tells whether it wants more. Either may stop the job.
     using OnHeaders = std::function<bool(const HttpReply&)>;
-    using OnData = std::function<void(const QByteArray&)>;
+    using OnData = std::function<bool(const QByteArray&)>;
     Task<HttpReply> stream(
         HttpRequest request, OnHeaders onHeaders, OnData onData, std::stop_token stop);
 

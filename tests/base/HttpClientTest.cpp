@@ -101,6 +101,7 @@ TEST(HttpClient, StreamsTheBodyAndMayBeStoppedByIt)
                 seen += data;
                 slot.reset();
                 loop.quit();
+                return true;
             },
             stop);
         ADD_FAILURE() << "the stopped job went on";

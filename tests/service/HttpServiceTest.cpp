@@ -89,7 +89,11 @@ TEST_F(ServiceTest, StreamEndsWhenTheAskerLeaves)
     slot.start([&](std::stop_token stop) -> Task<> {
         co_await client.stream(
             request("/events"), [](const HttpReply&) { return true; },
-            [&](const QByteArray& data) { seen += data; }, stop);
+            [&](const QByteArray& data) {
+                seen += data;
+                return true;
+            },
+            stop);
     });
     EXPECT_TRUE(waitUntil([&] { return seen.startsWith("ticktick"); }));
     slot.cancel();
