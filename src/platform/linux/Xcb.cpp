@@ -34,9 +34,8 @@ std::vector<xcb_window_t> clientWindows(xcb_connection_t* connection)
 {
     const QByteArray list = windowProperty(
         connection, rootWindow(connection), atomNamed(connection, "_NET_CLIENT_LIST"));
-    std::vector<xcb_window_t> windows(size_t(list.size()) / sizeof(xcb_window_t));
-    memcpy(windows.data(), list.data(), windows.size() * sizeof(xcb_window_t));
-    return windows;
+    const auto* const first = reinterpret_cast<const xcb_window_t*>(list.constData());
+    return {first, first + size_t(list.size()) / sizeof(xcb_window_t)};
 }
 
 qint64 processOfWindow(xcb_connection_t* connection, xcb_window_t window)
