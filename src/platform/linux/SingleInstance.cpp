@@ -41,7 +41,8 @@ bool SingleInstance::lock()
 {
     if (m_lockFile < 0)
         m_lockFile = open(QFile::encodeName(m_path + ".lock"), O_CREAT | O_RDWR | O_CLOEXEC, 0600);
-    return m_lockFile >= 0 && flock(m_lockFile, LOCK_EX | LOCK_NB) == 0;
+    // Without a place to meet other processes the program still runs.
+    return m_lockFile < 0 || flock(m_lockFile, LOCK_EX | LOCK_NB) == 0;
 }
 
 bool SingleInstance::handOver(const LaunchRequest& request) const
