@@ -1,0 +1,25 @@
+#include "LiveToolResponses.h"
+
+Json analysisStartedToolResponse()
+{
+    return {{"result", "ok"}, {"status", "analysis_started"},
+        {"note", "Detailed answer follows; say one short filler now, do not invent details."}};
+}
+
+Json thinkingStartedToolResponse(GeminiLiveDeepThinkingIntent intent)
+{
+    const char* note = "Detailed thinking follows; say one short filler now, do not invent details "
+                       "or modify the plan until the follow-up arrives.";
+    if (intent == GeminiLiveDeepThinkingIntent::Research)
+        note = "Detailed research follows; say one short filler now that mentions checking or "
+               "searching, do not answer or modify the plan until the follow-up arrives.";
+    if (intent == GeminiLiveDeepThinkingIntent::Plan)
+        note = "Detailed plan follows; say one short filler now, do not invent plan details or "
+               "modify the plan until the follow-up arrives.";
+    return {{"result", "ok"}, {"status", "thinking_started"}, {"note", note}};
+}
+
+Json toolErrorResponse(const QString& status, const QString& error)
+{
+    return {{"result", "error"}, {"status", toJson(status)}, {"error", toJson(error)}};
+}

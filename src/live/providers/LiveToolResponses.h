@@ -1,0 +1,8 @@
+#pragma once
+
+#include "live/values/DeepThinking.h"
+
+// What the model reads as the answer of a tool whose work goes on elsewhere.
+Json analysisStartedToolResponse();
+Json thinkingStartedToolResponse(GeminiLiveDeepThinkingIntent intent);
+Json toolErrorResponse(const QString& status, const QString& error);

@@ -1,0 +1,122 @@
+#pragma once
+
+// The one interface to the realtime models. Everything runs on the main thread.
+
+#include "base/Task.h"
+#include "challenges/ChallengeMilestoneDirective.h"
+#include "live/values/DeepThinking.h"
+#include "live/values/GuideDirective.h"
+#include "live/values/LiveProvider.h"
+#include "live/values/QuickActions.h"
+#include "live/values/ResponseLanguage.h"
+#include "live/values/ScreenAnalysis.h"
+#include "live/values/SessionStatus.h"
+#include "live/values/TodoPlan.h"
+#include "live/values/UsageSnapshot.h"
+#include "memory/GeminiLiveSessionContextSupplement.h"
+#include "memory/GeminiLiveWorkflowMemoryEntry.h"
+
+// A connection that was refused or lost, or an error that the provider reports.
+class QuillfernLiveClientError : public std::runtime_error {
+public:
+    explicit QuillfernLiveClientError(const QString& message) : runtime_error(message.toStdString())
+    {
+    }
+};
+
+// No credential for a connection could be had.
+class LiveSessionTokenProviderError : public std::runtime_error {
+public:
+    explicit LiveSessionTokenProviderError(const QString& message,
+        std::optional<int> httpStatus = {}, std::optional<QString> errorCode = {})
+        : runtime_error(message.toStdString())
+        , statusCode(httpStatus)
+        , serverErrorCode(std::move(errorCode))
+    {
+    }
+
+    std::optional<int> statusCode; // of a reply that refused it
+    std::optional<QString> serverErrorCode;
+};
+
+// Hears what a client learns from its provider. It may disconnect the client in the middle of a
+// call, but not destroy it: see retire().
+class QuillfernLiveClientListener {
+public:
+    virtual ~QuillfernLiveClientListener() = default;
+
+    virtual void onAudioData(const QByteArray& /*pcm16*/) { } // mono, 24000 Hz
+    virtual void onInputTranscript(const QString& /*piece*/) { }
+    virtual void onOutputTranscript(const QString& /*piece*/) { }
+    virtual void onInterrupted() { } // the user spoke over the model: stop the playback
+    virtual void onError(const QuillfernLiveClientError&) { }
+    virtual void onGoAway(std::optional<double> /*secondsLeft*/) { }
+    virtual void onSessionResumptionHandle(const QString&) { }
+
+    virtual void onGuideDirective(const GeminiQuillfernDirective&) { }
+    virtual void onTodoPlanDirective(const GeminiLiveTodoPlanDirective&) { }
+    virtual void onChallengeMilestoneDirective(const ChallengeMilestoneDirective&) { }
+    virtual void onAdaptiveBarQuickActionsDirective(
+        const GeminiLiveAdaptiveBarQuickActionsDirective&)
+    {
+    }
+    virtual void onSessionContextSupplement(const GeminiLiveSessionContextSupplement&) { }
+
+    // What these two return is the model's answer from its tool. By default they tell it that
+    // nobody can do the work.
+    virtual Json onDeepScreenAnalysisRequest(const GeminiLiveDeepScreenAnalysisRequest&);
+    virtual Json onDeepThinkingRequest(const GeminiLiveDeepThinkingRequest&);
+
+    virtual void onModelProgress(GeminiLiveModelProgressKind) { } // often within one turn
+    virtual void onModelTurnComplete() { }
+    virtual void onUsageSnapshot(const GeminiLiveUsageSnapshot&) { }
+    virtual void onLatencyMetric(const QuillfernLiveLatencyMetric&) { }
+};
+
+// Who finds out when the user speaks: the caller, with the talk key, or the provider.
+enum class GeminiLiveActivityDetectionMode { ClientManaged, ServerAutomatic };
+
+// What a connection is made for.
+struct QuillfernLiveClientSetup {
+    std::optional<QString> liveSessionID;
+    QString modelName;
+    GeminiResolvedResponseLanguage responseLanguage = GeminiResolvedResponseLanguage::English;
+    QString sessionContextText;
+    std::optional<GeminiLiveSessionWorkflowID> workflowID;
+    GeminiLiveActivityDetectionMode activityDetectionMode =
+        GeminiLiveActivityDetectionMode::ClientManaged;
+};
+
+// One connection to a realtime model. Each connection has a client of its own, and ends with
+// removeAllCallbacks() and disconnect().
+class QuillfernLiveClient {
+public:
+    virtual ~QuillfernLiveClient() = default;
+
+    void setListener(QuillfernLiveClientListener& listener) { m_listener = &listener; }
+    void removeAllCallbacks() { m_listener = nullptr; }
+
+    virtual bool isWebSearchAvailable() const = 0;
+
+    // Returns when the provider has confirmed the setup. Throws a LiveSessionTokenProviderError, a
+    // QuillfernLiveClientError or what kept a request from its reply; Cancelled also when
+    // disconnect() came first. A stop disconnects.
+    virtual Task<> connect(
+        std::optional<QString> sessionResumptionHandle, std::stop_token stop) = 0;
+    virtual void disconnect() = 0;
+
+    // What can't be sent is dropped. Calls that don't belong to the mode do nothing.
+    virtual void sendAudio(const QByteArray& pcm16) = 0; // mono, 16000 Hz; for OpenAI 24000 Hz
+    virtual void sendActivityStart() = 0;
+    virtual void sendActivityEnd() = 0;
+    virtual void sendAudioStreamEnd() = 0;
+    virtual void sendVideoFrame(const QByteArray& jpeg) = 0;
+    virtual void sendText(const QString& text) = 0;
+
+protected:
+    // Never null: after removeAllCallbacks() it is one that does nothing.
+    QuillfernLiveClientListener& listener() const;
+
+private:
+    QuillfernLiveClientListener* m_listener = nullptr;
+};
