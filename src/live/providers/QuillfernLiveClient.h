@@ -2,6 +2,7 @@
 
 // The one interface to the realtime models. Everything runs on the main thread.
 
+#include "LiveSessionTokenProviderError.h"
 #include "base/Task.h"
 #include "challenges/ChallengeMilestoneDirective.h"
 #include "live/values/DeepThinking.h"
@@ -22,21 +23,6 @@ public:
     explicit QuillfernLiveClientError(const QString& message) : runtime_error(message.toStdString())
     {
     }
-};
-
-// No credential for a connection could be had.
-class LiveSessionTokenProviderError : public std::runtime_error {
-public:
-    explicit LiveSessionTokenProviderError(const QString& message,
-        std::optional<int> httpStatus = {}, std::optional<QString> errorCode = {})
-        : runtime_error(message.toStdString())
-        , statusCode(httpStatus)
-        , serverErrorCode(std::move(errorCode))
-    {
-    }
-
-    std::optional<int> statusCode; // of a reply that refused it
-    std::optional<QString> serverErrorCode;
 };
 
 // Hears what a client learns from its provider. It may disconnect the client in the middle of a
