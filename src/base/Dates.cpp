@@ -17,7 +17,10 @@ std::optional<QDateTime> parseDate(const QString& text)
     const QTime time(number(4), number(5), number(6), milliseconds);
     if (!day.isValid() || !time.isValid() || number(9) > 23 || number(10) > 59) return std::nullopt;
     const int offset = (number(9) * 60 + number(10)) * 60 * (match.captured(8) == "-" ? -1 : 1);
-    return QDateTime(day, time, Qt::UTC).addSecs(-offset);
+    const QDateTime date = QDateTime(day, time, Qt::UTC).addSecs(-offset);
+    // An offset may lead out of the years that have four digits.
+    if (date.date().year() < 1 || date.date().year() > 9999) return std::nullopt;
+    return date;
 }
 
 QString formatDate(const QDateTime& date)
