@@ -1,0 +1,39 @@
+#pragma once
+
+#include "ChallengeRecord.h"
+
+#include <variant>
+
+// What the live model asks for with its two challenge tools: to start a challenge, or to note
+// progress in one.
+
+struct CompletedMilestoneReflection {
+    qint64 milestoneNumber = 0;
+    QString reflection;
+
+    bool operator==(const CompletedMilestoneReflection&) const = default;
+};
+
+struct ChallengeProgressUpdate {
+    QString challengeID;
+    std::optional<qint64> currentDay;
+    std::optional<qint64> activeMilestoneNumber;
+    std::optional<QString> activeCheckpointID;
+    std::optional<QString> phaseInsight; // a coaching note
+    QStringList completedCheckpointIDs;
+    QStringList completedStepIDs;
+    std::vector<CompletedMilestoneReflection> completedMilestoneReflections;
+
+    bool operator==(const ChallengeProgressUpdate&) const = default;
+};
+
+using ChallengeMilestoneDirective = std::variant<ChallengeRecord, ChallengeProgressUpdate>;
+
+// The tools as the model is told of them.
+Json initChallengeDeclaration(bool nonBlocking);
+Json updateChallengeProgressDeclaration(bool nonBlocking);
+
+// Read the arguments of a call. None when too much is missing.
+std::optional<ChallengeRecord> fromInitChallengeArguments(
+    const Json& arguments, const QDateTime& now);
+std::optional<ChallengeProgressUpdate> fromUpdateProgressArguments(const Json& arguments);
