@@ -1,0 +1,83 @@
+#include "WebSocket.h"
+
+#include "Localized.h"
+
+#include <QNetworkRequest>
+
+namespace {
+
+// Qt puts the name of one of its functions before some errors.
+QString errorTextOf(const QWebSocket& socket)
+{
+    if (socket.error() == QAbstractSocket::UnknownSocketError // no error at all
+        || socket.error() == QAbstractSocket::RemoteHostClosedError)
+        return localized("The connection was closed");
+    QString text = socket.errorString().section("::processHandshake: ", -1);
+    if (text.endsWith('.')) text.chop(1);
+    return text;
+}
+
+}
+
+WebSocket::WebSocket(const Request& request, Clock& clock, OnMessage onMessage, OnEnd onEnd)
+    : m_socket(new QWebSocket)
+    , m_onEnd(std::move(onEnd))
+{
+    QObject::connect(m_socket, &QWebSocket::connected, &m_listener, [this] {
+        m_handshakeLimit.cancel();
+        for (const QByteArray& text : std::exchange(m_waiting, {})) send(text);
+    });
+    QObject::connect(m_socket, &QWebSocket::textMessageReceived, &m_listener,
+        [onMessage](const QString& text) { onMessage(text.toUtf8()); });
+    QObject::connect(m_socket, &QWebSocket::binaryMessageReceived, &m_listener, onMessage);
+
+    // Comes before the end when the other side closes. The close code alone doesn't tell: it is
+    // "normal" for a broken connection, too.
+    QObject::connect(
+        m_socket, &QWebSocket::aboutToClose, &m_listener, [this] { m_wasClosedByPeer = true; });
+    // A refused handshake is an error without a disconnection. Queued, as both may come from
+    // open().
+    const auto onEnded = [this] { end(errorTextOf(*m_socket)); };
+    QObject::connect(
+        m_socket, &QWebSocket::disconnected, &m_listener, onEnded, Qt::QueuedConnection);
+    QObject::connect(m_socket, qOverload<QAbstractSocket::SocketError>(&QWebSocket::error),
+        &m_listener, onEnded, Qt::QueuedConnection);
+
+    QNetworkRequest prepared(request.url);
+    for (const auto& [name, value] : request.headers) prepared.setRawHeader(name, value);
+    m_socket->open(prepared);
+    m_handshakeLimit.start([this, &clock](std::stop_token stop) -> Task<> {
+        co_await clock.sleep(std::chrono::minutes(1), stop);
+        end(localized("The connection timed out"));
+    });
+}
+
+WebSocket::~WebSocket()
+{
+    if (m_socket->state() != QAbstractSocket::ConnectedState) {
+        m_socket->deleteLater();
+        return;
+    }
+    // Stays until its last words are written, but not for ever.
+    QObject::connect(m_socket, &QWebSocket::disconnected, m_socket, &QObject::deleteLater);
+    QTimer::singleShot(std::chrono::seconds(5), m_socket, &QObject::deleteLater);
+    m_socket->close(QWebSocketProtocol::CloseCodeGoingAway);
+}
+
+void WebSocket::send(const QByteArray& text)
+{
+    if (!m_onEnd) return;
+    if (m_socket->state() == QAbstractSocket::ConnectedState)
+        m_socket->sendTextMessage(QString::fromUtf8(text));
+    else
+        m_waiting.push_back(text);
+}
+
+void WebSocket::end(const QString& errorText)
+{
+    const OnEnd onEnd = std::exchange(m_onEnd, {});
+    if (!onEnd) return;
+    m_handshakeLimit.cancel();
+    const bool wasClosed = m_wasClosedByPeer;
+    onEnd({wasClosed ? int(m_socket->closeCode()) : 0, m_socket->closeReason(), errorText});
+}

@@ -1,0 +1,157 @@
+#include "base/WebSocket.h"
+#include "support/RunTask.h"
+
+#include <QTcpServer>
+#include <QTcpSocket>
+#include <QWebSocketServer>
+
+#include <gtest/gtest.h>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+// Gives each connection to the test.
+class Peer : public QWebSocketServer {
+public:
+    Peer() : QWebSocketServer("peer", NonSecureMode)
+    {
+        listen(QHostAddress::LocalHost);
+        connect(this, &QWebSocketServer::newConnection, this, [this] {
+            socket.reset(nextPendingConnection());
+            connect(socket.get(), &QWebSocket::textMessageReceived, this,
+                [this](const QString& text) { received += text; });
+            connect(socket.get(), &QWebSocket::disconnected, this,
+                [this] { closeCode = int(socket->closeCode()); });
+            onConnection(*socket);
+        });
+    }
+
+    std::function<void(QWebSocket&)> onConnection = [](QWebSocket&) { };
+    std::unique_ptr<QWebSocket> socket;
+    QStringList received;
+    int closeCode = 0;
+};
+
+struct Heard {
+    std::vector<QByteArray> messages;
+    std::optional<WebSocket::End> end;
+
+    std::unique_ptr<WebSocket> connectTo(const QUrl& url, Clock& clock)
+    {
+        return std::make_unique<WebSocket>(
+            WebSocket::Request{url, {{"X-Name", "value"}}}, clock,
+            [this](const QByteArray& message) { messages.push_back(message); },
+            [this](const WebSocket::End& told) { end = told; });
+    }
+};
+
+TEST(WebSocket, CarriesMessagesBothWaysFromTheStart)
+{
+    Peer peer;
+    peer.onConnection = [](QWebSocket& socket) {
+        socket.sendTextMessage("täxt");
+        socket.sendBinaryMessage("bytes");
+    };
+    SystemClock clock;
+    Heard heard;
+    auto socket = heard.connectTo(peer.serverUrl(), clock);
+    socket->send("one"); // not connected yet
+    socket->send("two");
+    ASSERT_TRUE(waitUntil([&] { return peer.received.size() == 2 && heard.messages.size() == 2; }));
+    EXPECT_EQ(peer.received, QStringList({"one", "two"}));
+    EXPECT_EQ(heard.messages, std::vector<QByteArray>({"täxt", "bytes"}));
+    EXPECT_EQ(peer.socket->request().rawHeader("X-Name"), "value");
+
+    socket->send("last");
+    socket.reset();
+    ASSERT_TRUE(waitUntil([&] { return peer.closeCode != 0; }));
+    EXPECT_EQ(peer.closeCode, 1001);
+    EXPECT_EQ(peer.received.back(), "last");
+    EXPECT_FALSE(heard.end);
+}
+
+TEST(WebSocket, TellsHowAConnectionEnded)
+{
+    QTcpServer refusing;
+    refusing.listen(QHostAddress::LocalHost);
+    QObject::connect(&refusing, &QTcpServer::newConnection, &refusing, [&refusing] {
+        QTcpSocket* const socket = refusing.nextPendingConnection();
+        QObject::connect(socket, &QTcpSocket::readyRead, socket,
+            [socket] { socket->write("HTTP/1.1 403 Forbidden\r\nContent-Length: 0\r\n\r\n"); });
+    });
+    Peer closing;
+    closing.onConnection = [](QWebSocket& socket) {
+        socket.sendTextMessage("bye");
+        socket.close(QWebSocketProtocol::CloseCodePolicyViolated, "not so");
+    };
+    Peer breaking;
+    breaking.onConnection = [](QWebSocket& socket) { socket.abort(); };
+    Peer gone;
+    const QUrl nobody = gone.serverUrl();
+    gone.close();
+
+    struct Case {
+        QUrl url;
+        int closeCode;
+        const char* reason;
+        const char* errorText;
+    };
+    const QUrl refusal("ws://127.0.0.1:" + QString::number(refusing.serverPort()) + "/?key=secret");
+    for (const Case& expected :
+        {Case{closing.serverUrl(), 1008, "not so", "The connection was closed"},
+            Case{breaking.serverUrl(), 0, "", "The connection was closed"},
+            Case{refusal, 0, "", "Unhandled http status code: 403 (Forbidden)"},
+            Case{nobody, 0, "", "Connection refused"}}) {
+        SystemClock clock;
+        Heard heard;
+        const auto socket = heard.connectTo(expected.url, clock);
+        ASSERT_TRUE(waitUntil([&] { return heard.end.has_value(); }));
+        EXPECT_EQ(heard.end->closeCode, expected.closeCode);
+        EXPECT_EQ(heard.end->closeReason, expected.reason);
+        EXPECT_EQ(heard.end->errorText, expected.errorText);
+        socket->send("too late");
+    }
+}
+
+TEST(WebSocket, WaitsAMinuteForTheHandshake)
+{
+    QTcpServer silent;
+    silent.listen(QHostAddress::LocalHost);
+    ManualClock clock(QDateTime::fromSecsSinceEpoch(0));
+    Heard heard;
+    const auto socket =
+        heard.connectTo(QUrl("ws://127.0.0.1:" + QString::number(silent.serverPort())), clock);
+    clock.advance(59s);
+    EXPECT_FALSE(heard.end);
+    clock.advance(1s);
+    ASSERT_TRUE(heard.end);
+    EXPECT_EQ(heard.end->errorText, "The connection timed out");
+}
+
+TEST(WebSocket, MayBeDestroyedByItsHandlers)
+{
+    Peer peer;
+    peer.onConnection = [](QWebSocket& socket) {
+        socket.sendTextMessage("one");
+        socket.sendTextMessage("two");
+    };
+    SystemClock clock;
+    std::unique_ptr<WebSocket> socket;
+    int messages = 0;
+    const auto hangUp = [&](const auto&) {
+        ++messages;
+        socket.reset();
+    };
+    socket = std::make_unique<WebSocket>(
+        WebSocket::Request{peer.serverUrl(), {}}, clock, hangUp, hangUp);
+    ASSERT_TRUE(waitUntil([&] { return peer.closeCode != 0; }));
+    EXPECT_EQ(messages, 1);
+
+    peer.close();
+    socket = std::make_unique<WebSocket>(
+        WebSocket::Request{QUrl("ws://127.0.0.1:1"), {}}, clock, hangUp, hangUp);
+    EXPECT_TRUE(waitUntil([&] { return !socket; }));
+}
+
+}
