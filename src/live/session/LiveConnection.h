@@ -1,0 +1,65 @@
+#pragma once
+
+#include "live/providers/QuillfernLiveClient.h"
+
+#include <QUuid>
+
+// One connection to the model, with all that ends with it. Until it is made live it only remembers
+// what happened to it. Letting go of it closes it, and nothing of it is heard any more.
+class LiveConnection : private QuillfernLiveClientListener {
+public:
+    explicit LiveConnection(std::unique_ptr<QuillfernLiveClient> client)
+        : m_client(std::move(client))
+    {
+        m_client->setListener(*this);
+    }
+    ~LiveConnection() override
+    {
+        m_client->removeAllCallbacks();
+        m_client->disconnect();
+        retire(std::move(m_client)); // it may be calling us
+    }
+    LiveConnection(const LiveConnection&) = delete;
+    LiveConnection& operator=(const LiveConnection&) = delete;
+
+    // Returns when the provider has confirmed it.
+    Task<> connect(std::optional<QString> sessionResumptionHandle, std::stop_token stop)
+    {
+        isResumed = sessionResumptionHandle && !sessionResumptionHandle->isEmpty();
+        co_await m_client->connect(sessionResumptionHandle, stop);
+        throwIfLost();
+    }
+    void throwIfLost() const
+    {
+        if (m_firstError) std::rethrow_exception(m_firstError);
+    }
+
+    void goLive(QuillfernLiveClientListener& listener)
+    {
+        m_client->setListener(listener);
+        if (m_resumptionHandle) listener.onSessionResumptionHandle(*m_resumptionHandle);
+    }
+    // The provider announced the end of the connection before it was live.
+    struct GoAway {
+        std::optional<double> secondsLeft;
+    };
+    const std::optional<GoAway>& earlyGoAway() const { return m_earlyGoAway; }
+
+    QuillfernLiveClient& client() const { return *m_client; }
+
+    const QString id = QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper();
+    bool isResumed = false;
+
+private:
+    void onError(const QuillfernLiveClientError& error) override
+    {
+        if (!m_firstError) m_firstError = std::make_exception_ptr(error);
+    }
+    void onGoAway(std::optional<double> secondsLeft) override { m_earlyGoAway = {secondsLeft}; }
+    void onSessionResumptionHandle(const QString& handle) override { m_resumptionHandle = handle; }
+
+    std::unique_ptr<QuillfernLiveClient> m_client;
+    std::exception_ptr m_firstError;
+    std::optional<GoAway> m_earlyGoAway;
+    std::optional<QString> m_resumptionHandle;
+};

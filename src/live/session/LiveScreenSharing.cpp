@@ -1,0 +1,96 @@
+#include "LiveScreenSharing.h"
+
+#include "base/Failure.h"
+#include "base/Localized.h"
+
+using namespace std::chrono_literals;
+
+LiveScreenSharing::LiveScreenSharing(LiveSessionState& state, Clock& clock, LiveScreen& screen,
+    Overlays overlays, std::function<void(const QByteArray&)> sendFrame)
+    : m_state(state)
+    , m_clock(clock)
+    , m_screen(screen)
+    , m_overlays(overlays)
+    , m_sendFrame(std::move(sendFrame))
+{
+}
+
+Task<> LiveScreenSharing::start(std::stop_token stop)
+{
+    co_await m_screen.start(*this, stop);
+    publishDebugInfo(std::nullopt);
+    showSharedScreen(m_screen.selectedScreen());
+}
+
+void LiveScreenSharing::stop()
+{
+    m_recovery.cancel();
+    m_screen.stop();
+    showSharedScreen(std::nullopt);
+    forgetFrame();
+}
+
+void LiveScreenSharing::forgetFrame()
+{
+    m_latestFrame = std::nullopt;
+    m_state.sharedScreenDebugInfo.set(std::nullopt);
+    m_state.hasCurrentScreenAnalysisFrame.set(false);
+}
+
+void LiveScreenSharing::showSharedScreen(const std::optional<SharedScreen>& screen)
+{
+    m_overlays.guide.updateSharedScreen(screen);
+    m_overlays.todo.updateSharedScreen(screen);
+}
+
+void LiveScreenSharing::onJPEGFrame(const QByteArray& jpeg)
+{
+    if (!m_state.isConnected() || m_state.isLivePaused()) return;
+    m_latestFrame = jpeg;
+    m_sendFrame(jpeg);
+    m_state.sentVideoFrameCount.set(m_state.sentVideoFrameCount() + 1);
+    m_state.hasCurrentScreenAnalysisFrame.set(true);
+    publishDebugInfo(jpeg.size());
+}
+
+void LiveScreenSharing::onStoppedWithError(const QString& message)
+{
+    if (!m_state.isActive() || m_recovery.isRunning()) return;
+    forgetFrame();
+    m_state.showMessage(
+        localizedFormat("Screen sharing paused: %@. Reconnecting screen sharing automatically.",
+            "Screen sharing paused: %@. Reconnecting screen sharing automatically.", {message}));
+    m_recovery.start([this](std::stop_token stop) { return restart(stop); });
+}
+
+Task<> LiveScreenSharing::restart(std::stop_token stop)
+{
+    co_await m_clock.sleep(1s, stop);
+    m_screen.stop();
+    std::optional<QString> message;
+    try {
+        co_await start(stop);
+    } catch (const std::exception& error) {
+        m_state.sharedScreenDebugInfo.set(std::nullopt);
+        message = localizedFormat(
+            "Screen sharing paused: %@", "Screen sharing paused: %@", {failureText(error)});
+    }
+    if (m_state.isActive()) m_state.showMessage(message);
+}
+
+void LiveScreenSharing::publishDebugInfo(std::optional<qsizetype> frameSize)
+{
+    const auto screen = m_screen.selectedScreen();
+    if (!screen) return m_state.sharedScreenDebugInfo.set(std::nullopt);
+    auto info = m_state.sharedScreenDebugInfo().value_or(GeminiLiveSharedScreenDebugInfo());
+    info.displayName = screen->name;
+    info.displayID = screen->number;
+    info.screenFrame = screen->frame;
+    info.visibleFrame = screen->visibleFrame;
+    info.capturePixelSize = m_screen.selectedCapturePixelSize();
+    if (frameSize) {
+        info.lastFrameDate = m_clock.now();
+        info.lastFrameByteCount = frameSize;
+    }
+    m_state.sharedScreenDebugInfo.set(info);
+}

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "LiveNativeContext.h"
+
+// Has the model speak first: about the guide that the session was started for, or an invitation
+// when the user says nothing.
+class LiveSessionOpening {
+public:
+    LiveSessionOpening(const LiveSessionState& state, const LiveSessionCallbacks& callbacks,
+        const LiveSessionSettings& settings, LiveConversation& conversation,
+        const LiveNativeContext& context, const LiveUsageTracker& usage, Clock& clock);
+
+    enum class StarterNudge { Allowed, Suppressed };
+    void beginSession(StarterNudge nudge) { m_mayNudge = nudge == StarterNudge::Allowed; }
+
+    void scheduleGuideStart(bool hasSetupContext);
+    void scheduleStarterNudge();
+    void cancelGuideStart() { m_guideStart.cancel(); }
+    void cancelStarterNudge() { m_starterNudge.cancel(); }
+
+    // Of the template that the session's instructions came from; none without one.
+    std::optional<Json> currentTemplateAnalyticsProperties() const;
+
+private:
+    struct Guide {
+        QString name;
+        QString slug;
+        bool operator==(const Guide&) const = default;
+    };
+    std::optional<Guide> currentGuide() const;
+    bool hasUserInteractedThisSession() const;
+    bool mayNudgeNow() const;
+    void sendGuideStartRequest();
+    void sendStarterNudge();
+
+    const LiveSessionState& m_state;
+    const LiveSessionCallbacks& m_callbacks;
+    const LiveSessionSettings& m_settings;
+    LiveConversation& m_conversation;
+    const LiveNativeContext& m_context;
+    const LiveUsageTracker& m_usage;
+    bool m_mayNudge = true; // once a session
+    std::optional<Guide> m_scheduledGuide;
+    DelayedAction m_guideStart;
+    DelayedAction m_starterNudge;
+};

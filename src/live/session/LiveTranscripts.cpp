@@ -1,0 +1,53 @@
+#include "LiveTranscripts.h"
+
+using Speaker = GeminiLiveTranscriptSpeaker;
+
+void LiveTranscripts::reset()
+{
+    m_conversation.reset();
+    m_session.reset();
+    m_modelText.clear();
+    publish();
+}
+
+void LiveTranscripts::appendChunk(const QString& text, Speaker speaker)
+{
+    m_conversation.appendChunk(text, speaker, m_clock.now());
+    m_session.appendChunk(text, speaker, m_clock.now());
+    publish();
+}
+
+void LiveTranscripts::appendModelDelta(const QString& delta)
+{
+    const auto& entries = m_session.entries();
+    const bool isModelSpeaking =
+        m_session.currentEntryID() && !entries.empty() && entries.back().speaker == Speaker::Gemini;
+    if (!isModelSpeaking) m_modelText.clear();
+    m_modelText += delta;
+    appendChunk(m_modelText, Speaker::Gemini);
+}
+
+void LiveTranscripts::completeEntry(Speaker speaker)
+{
+    m_conversation.completeCurrentEntry(speaker, m_clock.now());
+    m_session.completeCurrentEntry(speaker, m_clock.now());
+    publish();
+}
+
+void LiveTranscripts::publish()
+{
+    const auto& all = m_session.displayEntries();
+    LiveSessionTranscript transcript = m_state.fullSessionTranscript();
+    const std::size_t earlierCount = all.empty() ? 0 : all.size() - 1;
+    // The last entry alone grows.
+    if (transcript.earlierEntries->size() != earlierCount)
+        transcript.earlierEntries = std::make_shared<LiveSessionTranscript::Entries>(
+            all.begin(), all.begin() + std::ptrdiff_t(earlierCount));
+    transcript.lastEntry = all.empty() ? std::nullopt : std::optional(all.back());
+
+    m_state.fullSessionTranscript.set(std::move(transcript));
+    m_state.inFlightTranscriptEntryID.set(m_conversation.currentEntryID());
+    m_state.conversationTranscriptEntries.set(m_conversation.displayEntries());
+    m_state.latestInputTranscript.set(m_conversation.transcriptText(Speaker::User));
+    m_state.latestOutputTranscript.set(m_conversation.transcriptText(Speaker::Gemini));
+}

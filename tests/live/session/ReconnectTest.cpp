@@ -1,0 +1,218 @@
+#include "SessionTest.h"
+
+namespace {
+
+class PushToTalkTest : public SessionTest {
+protected:
+    PushToTalkTest() : SessionTest("pushToTalk") { }
+};
+
+TEST_F(SessionTest, LostConnectionIsReplacedWithWhatWasSaid)
+{
+    goLive();
+    userSays("Where were we?");
+    model().onTodoPlanDirective({.plan = GeminiLiveTodoPlan{"Plan", "a",
+                                     {{"a", "Write", {}, GeminiLiveTodoTaskStatus::Active}}}});
+    loseConnection();
+    EXPECT_EQ(session->state().lastErrorMessage(),
+        "Live connection interrupted. Reconnecting automatically.");
+    run(2s);
+    loseConnection(); // absorbed
+    EXPECT_EQ(clientCount, 1);
+    run(1s);
+    EXPECT_EQ(clientCount, 2);
+    EXPECT_EQ(status(), Status::Connected);
+    EXPECT_EQ(openClients, 1);
+    EXPECT_EQ(connectedSounds, 1);
+    EXPECT_EQ(session->state().lastErrorMessage(), std::nullopt);
+    const QString context = client->setup.sessionContextText;
+    EXPECT_TRUE(context.startsWith("Live session reconnect continuity context:\n"));
+    EXPECT_TRUE(context.contains("1. id=a [active current] Write"));
+    EXPECT_TRUE(context.endsWith("Recent conversation transcript:\nYou: Where were we?"));
+    session->stop();
+    EXPECT_EQ(history.size(), 1u);
+    EXPECT_EQ(lastUsage["reconnect_count"], 1);
+}
+
+TEST_F(SessionTest, LossAfterAGoAwayDoesNotWaitForItsEnd)
+{
+    goLive();
+    model().onGoAway(60);
+    run(2s);
+    loseConnection();
+    run(3s);
+    EXPECT_EQ(clientCount, 2);
+    run(60s);
+    EXPECT_EQ(clientCount, 2);
+}
+
+TEST_F(SessionTest, TimeLeftDecidesWhenToReconnect)
+{
+    for (const auto& [secondsLeft, delay] :
+        std::vector<std::pair<std::optional<double>, std::chrono::milliseconds>>{{60, 45s},
+            {16.5, 1500ms}, {16, 1s}, {-5, 1s}, {std::nullopt, 3s}, {std::nan(""), 1s},
+            {1e300, 86385s}}) {
+        goLive();
+        const int clients = clientCount;
+        model().onGoAway(secondsLeft);
+        if (delay < 900s) {
+            run(delay - 1ms);
+            EXPECT_EQ(clientCount, clients) << secondsLeft.value_or(0);
+            run(1ms);
+            EXPECT_EQ(clientCount, clients + 1) << secondsLeft.value_or(0);
+        }
+        session->stop();
+    }
+}
+
+TEST_F(SessionTest, ThirdLossInARowEndsTheSessionWithItsMemory)
+{
+    goLive();
+    userSays("Important");
+    for (int loss = 0; loss < 2; ++loss) {
+        loseConnection();
+        run(3s);
+        EXPECT_EQ(status(), Status::Connected);
+    }
+    loseConnection("The end");
+    run();
+    EXPECT_EQ(status(), Status::Stopping);
+    run(12s);
+    EXPECT_EQ(status(), Status::Disconnected);
+    ASSERT_EQ(history.size(), 1u);
+    EXPECT_EQ(history[0].endReason, "reconnect_exhausted_local_summary_timeout");
+    EXPECT_TRUE(history[0].summary->summaryText.contains("Important"));
+    EXPECT_EQ(session->state().lastErrorMessage(),
+        "Please continue your session from the memory Quillfern saved.");
+    expectAllClosed();
+}
+
+TEST_F(SessionTest, StableConnectionForgetsEarlierLosses)
+{
+    goLive();
+    for (int loss = 0; loss < 4; ++loss) {
+        loseConnection();
+        run(3s);
+        EXPECT_EQ(status(), Status::Connected) << loss;
+        run(45s);
+    }
+}
+
+TEST_F(SessionTest, FirstAnswerAfterAReconnectIsHeard)
+{
+    goLive();
+    userSays("Hello");
+    modelSays("A long story", 10s);
+    microphone.listener->onAudioSuppressed(0.5, 0.3); // the user speaks over it
+    EXPECT_EQ(phase(), Phase::Listening);
+    EXPECT_EQ(playback.queued, 0);
+    modelSays("that goes on");
+    EXPECT_EQ(playback.queued, 0);
+    loseConnection();
+    run(3s);
+    modelSays("Yes?");
+    EXPECT_GT(playback.queued, 0);
+}
+
+TEST_F(PushToTalkTest, ResumesWhereTheProviderCan)
+{
+    goLive();
+    EXPECT_TRUE(microphone.isMuted);
+    model().onSessionResumptionHandle("handle");
+    loseConnection();
+    run(3s);
+    EXPECT_EQ(client->handle, "handle");
+    EXPECT_EQ(client->setup.sessionContextText, "") << "the provider knows it all";
+
+    loseConnection("Closed (code: 1007)"); // it doesn't like the handle
+    run(3s);
+    EXPECT_EQ(client->handle, std::nullopt);
+    EXPECT_EQ(status(), Status::Connected);
+}
+
+TEST_F(PushToTalkTest, FailedResumptionFallsBackOnceAndLeavesNothingOpen)
+{
+    goLive();
+    userSays("Hello");
+    model().onSessionResumptionHandle("handle");
+    confirmsAtOnce = false;
+    loseConnection();
+    run(3s);
+    client->confirmation.fail(QuillfernLiveClientError("refused"));
+    run();
+    EXPECT_EQ(clientCount, 3);
+    EXPECT_EQ(openClients, 1);
+    EXPECT_EQ(client->handle, std::nullopt);
+    EXPECT_EQ(session->state().lastErrorMessage(),
+        "Gemini Live resume failed. Starting a fresh Live connection.");
+    client->confirmation.fail(QuillfernLiveClientError("refused again"));
+    run();
+    EXPECT_EQ(clientCount, 3);
+    EXPECT_EQ(openClients, 0);
+    run(12s);
+    EXPECT_EQ(status(), Status::Disconnected);
+    expectAllClosed();
+}
+
+TEST_F(PushToTalkTest, WithoutACredentialThereIsNoFreshConnectionEither)
+{
+    goLive();
+    model().onSessionResumptionHandle("handle");
+    confirmsAtOnce = false;
+    loseConnection();
+    run(3s);
+    client->confirmation.fail(LiveSessionTokenProviderError("Signed out", 401));
+    run();
+    EXPECT_EQ(clientCount, 2);
+    EXPECT_EQ(status(), Status::failed("Signed out")) << "nothing was said, so nothing is saved";
+}
+
+TEST_F(PushToTalkTest, SpeechThatBeganOnAnotherConnectionIsNotEndedThere)
+{
+    goLive();
+    session->setMicrophoneMuted(false);
+    microphone.listener->onAudioActivityStart();
+    microphone.listener->onAudioData("voice");
+    EXPECT_EQ(client->log, QStringList({"start", "audio"}));
+    loseConnection();
+    run(3s);
+    client->log.clear();
+    microphone.listener->onAudioData("voice");
+    microphone.listener->onAudioActivityEnd();
+    EXPECT_TRUE(client->log.isEmpty());
+    microphone.listener->onAudioActivityStart();
+    microphone.listener->onAudioActivityEnd();
+    EXPECT_EQ(client->log, QStringList({"start", "end"}));
+}
+
+TEST_F(SessionTest, StopReachesAReconnectThatWaits)
+{
+    goLive();
+    userSays("Hello");
+    for (const bool isConnecting : {false, true}) {
+        if (status() != Status::Connected) goLive();
+        confirmsAtOnce = false;
+        loseConnection();
+        run(isConnecting ? 3s : 1s);
+        EXPECT_EQ(status(), isConnecting ? Status::Connecting : Status::Connected);
+        session->stop();
+        expectAllClosed();
+        client->confirmation.resolve(true);
+        run(60s);
+        EXPECT_EQ(status(), Status::Disconnected);
+        expectAllClosed();
+        confirmsAtOnce = true;
+    }
+}
+
+TEST_F(SessionTest, DeveloperForcesAReconnect)
+{
+    goLive();
+    session->debugForceReconnect("test");
+    session->debugForceReconnect("test"); // one is enough
+    run();
+    EXPECT_EQ(clientCount, 2);
+    EXPECT_EQ(status(), Status::Connected);
+}
+
+}

@@ -1,0 +1,226 @@
+#include "SessionTest.h"
+
+namespace {
+
+TEST_F(SessionTest, StartsHearsAnswersAndStops)
+{
+    session->oneTimeOpeningPrefixForNextSessionContextText = "First this.";
+    session->userProfileGroundingTextForSetup = "The user is Ada.";
+    goLive();
+    EXPECT_EQ(client->setup.sessionContextText, "First this.\n\nThe user is Ada.");
+    EXPECT_FALSE(session->oneTimeOpeningPrefixForNextSessionContextText);
+    EXPECT_EQ(connectedSounds, 1);
+    EXPECT_FALSE(microphone.isMuted);
+    EXPECT_EQ(session->state().sentVideoFrameCount(), 1) << "the model must not start blind";
+
+    microphone.listener->onAudioData("voice");
+    EXPECT_EQ(client->log, QStringList{"audio"});
+    userSays("Hello");
+    EXPECT_EQ(phase(), Phase::Listening);
+    run(800ms);
+    EXPECT_EQ(phase(), Phase::Thinking);
+    modelSays("Hi Ada");
+    EXPECT_EQ(phase(), Phase::Speaking);
+    EXPECT_GT(playback.queued, 0);
+    model().onModelTurnComplete();
+    EXPECT_EQ(phase(), Phase::Listening);
+
+    session->stop();
+    EXPECT_EQ(status(), Status::Disconnected);
+    expectAllClosed();
+    ASSERT_EQ(history.size(), 1u);
+    EXPECT_EQ(history[0].endReason, "user_stopped");
+    EXPECT_EQ(history[0].sessionTranscriptText(), "You: Hello\nQuillfern: Hi Ada");
+    EXPECT_EQ(usage,
+        QStringList({"gemini_live_session_started", "gemini_live_push_to_talk_used",
+            "gemini_live_session_ended"}));
+    EXPECT_EQ(endedSounds, 1);
+    session->stop();
+    EXPECT_EQ(history.size(), 1u);
+}
+
+TEST_F(SessionTest, SilentSessionLeavesNoHistory)
+{
+    goLive();
+    session->stop();
+    EXPECT_TRUE(history.empty());
+    EXPECT_EQ(usage.last(), "gemini_live_session_ended");
+}
+
+TEST_F(SessionTest, StopDuringAnyWaitOfAStartEndsIt)
+{
+    for (const char* wait : {"connection", "screen", "microphone"}) {
+        session->oneTimeOpeningPrefixForNextSessionContextText = "prefix";
+        confirmsAtOnce = QString(wait) != "connection";
+        screen.isSlow = QString(wait) == "screen";
+        microphone.isSlow = QString(wait) == "microphone";
+        screen.opened = microphone.opened = {};
+        session->start();
+        run();
+        EXPECT_EQ(status(), Status::Connecting) << wait;
+        session->stop();
+        EXPECT_EQ(status(), Status::Disconnected) << wait;
+        if (client) client->confirmation.resolve(true);
+        screen.opened.resolve(true);
+        microphone.opened.resolve(true);
+        run(1s);
+        EXPECT_EQ(status(), Status::Disconnected) << wait;
+        expectAllClosed();
+        EXPECT_EQ(session->oneTimeOpeningPrefixForNextSessionContextText, "prefix") << wait;
+        EXPECT_EQ(session->state().lastErrorMessage(), std::nullopt) << wait;
+    }
+}
+
+TEST_F(SessionTest, FailuresEndAStartWithTheirText)
+{
+    microphone.failures = 1;
+    goLive(); // the second attempt succeeds
+    session->stop();
+
+    microphone.failures = 2;
+    session->start();
+    run();
+    EXPECT_EQ(status(), Status::failed("Microphone input failed to start: no device"));
+    EXPECT_EQ(usage.last(), "gemini_live_session_failed");
+    expectAllClosed();
+
+    screen.isFailing = true;
+    session->start();
+    run();
+    EXPECT_EQ(status(), Status::failed("no display"));
+    EXPECT_EQ(session->state().lastNotice()->messageText, "no display");
+    expectAllClosed();
+}
+
+TEST_F(SessionTest, ConnectionLostBeforeGoingLiveFailsTheStart)
+{
+    screen.isSlow = true;
+    session->start();
+    run();
+    loseConnection("Socket gone");
+    screen.opened.resolve(true);
+    run();
+    EXPECT_EQ(status(), Status::failed("Socket gone"));
+    expectAllClosed();
+}
+
+TEST_F(SessionTest, GoAwayBeforeGoingLiveIsActedOnAfterwards)
+{
+    screen.isSlow = true;
+    session->start();
+    run();
+    model().onGoAway(60);
+    screen.opened.resolve(true);
+    run();
+    EXPECT_EQ(status(), Status::Connected);
+    EXPECT_EQ(session->state().lastErrorMessage(),
+        "The Live provider is rotating this connection in about 60 seconds. Reconnecting "
+        "automatically.");
+    run(45s);
+    EXPECT_EQ(clientCount, 2);
+    EXPECT_EQ(status(), Status::Connected);
+}
+
+TEST_F(SessionTest, StartDuringTheSummaryEndsTheOldSessionFirst)
+{
+    goLive();
+    userSays("Remember this");
+    session->endSessionWithSummary();
+    run();
+    EXPECT_EQ(status(), Status::Stopping);
+    session->start();
+    run();
+    EXPECT_EQ(status(), Status::Connected);
+    EXPECT_EQ(openClients, 1);
+    ASSERT_EQ(history.size(), 1u);
+    EXPECT_EQ(usage.count("gemini_live_session_ended"), 1);
+}
+
+TEST_F(SessionTest, RestartsForAChoiceThatNeedsANewConnection)
+{
+    goLive();
+    session->selectLiveProvider(Provider::OpenAIRealtime); // not allowed
+    run();
+    EXPECT_EQ(clientCount, 1);
+    session->setCanSelectOpenAIRealtimeProvider(true);
+    session->selectLiveProvider(Provider::OpenAIRealtime);
+    run();
+    EXPECT_EQ(clientCount, 2);
+    EXPECT_EQ(status(), Status::Connected);
+    EXPECT_EQ(microphone.setup.sampleRate, 24000);
+    EXPECT_EQ(endedSounds, 0);
+
+    session->applySessionContext("Build a blog");
+    session->setResponseLanguagePreference(GeminiResponseLanguagePreference::English);
+    run();
+    EXPECT_EQ(clientCount, 2) << "automatic was English already";
+    session->setResponseLanguagePreference(
+        GeminiResponseLanguagePreference::TraditionalChineseTaiwan);
+    run(10s);
+    EXPECT_EQ(clientCount, 3);
+    EXPECT_TRUE(client->texts.isEmpty()) << "a restarted session needs no invitation";
+    session->applySessionContext("  ");
+    run();
+    EXPECT_EQ(clientCount, 4) << "the session worked by instructions that are gone";
+}
+
+TEST_F(SessionTest, IdleSessionEndsAfterACountdown)
+{
+    goLive();
+    std::vector<std::optional<int>> seconds;
+    const auto observation = session->state().idleAutoEndWarningRemainingSeconds.observeChanges(
+        [&](std::optional<int> value) { seconds.push_back(value); });
+    run(10s); // the model has invited the user
+    model().onModelTurnComplete();
+    session->recordUserActivity();
+    run(869s);
+    EXPECT_TRUE(seconds.empty());
+    run(2s);
+    EXPECT_EQ(seconds, (std::vector<std::optional<int>>{30, 29}));
+    session->recordUserActivity();
+    EXPECT_EQ(seconds.back(), std::nullopt);
+    run(899s);
+    EXPECT_EQ(seconds.back(), 1);
+    run(1s);
+    EXPECT_EQ(status(), Status::Disconnected);
+    EXPECT_EQ(lastUsage["end_reason"], "auto_idle_timeout");
+    EXPECT_EQ(seconds.back(), std::nullopt);
+    EXPECT_EQ(session->state().lastErrorMessage(),
+        "Working session ended after 15 minutes without user activity to limit Gemini Live usage.");
+}
+
+TEST_F(SessionTest, BusySessionIsNotIdle)
+{
+    goLive();
+    run(880s);
+    EXPECT_TRUE(session->state().idleAutoEndWarningRemainingSeconds());
+    modelSays("A long answer", 60s);
+    run(2s);
+    EXPECT_FALSE(session->state().idleAutoEndWarningRemainingSeconds());
+    run(20s);
+    EXPECT_EQ(status(), Status::Connected);
+    playback.listener->onPlaybackActivityChanged(false);
+    model().onModelTurnComplete();
+    run(900s);
+    EXPECT_EQ(status(), Status::Disconnected);
+}
+
+TEST_F(SessionTest, ScreenSharingIsTakenUpOnceMore)
+{
+    goLive();
+    screen.listener->onStoppedWithError("display gone");
+    EXPECT_FALSE(session->latestScreenAnalysisJPEGFrameData());
+    EXPECT_EQ(session->state().lastErrorMessage(),
+        "Screen sharing paused: display gone. Reconnecting screen sharing automatically.");
+    run(1s);
+    EXPECT_EQ(session->state().lastErrorMessage(), std::nullopt);
+    EXPECT_TRUE(screen.isOn);
+
+    screen.listener->onStoppedWithError("display gone");
+    screen.isFailing = true;
+    run(5s);
+    EXPECT_EQ(session->state().lastErrorMessage(), "Screen sharing paused: no display");
+    EXPECT_EQ(status(), Status::Connected);
+}
+
+}

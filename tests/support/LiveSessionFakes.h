@@ -1,0 +1,161 @@
+#pragma once
+
+#include "live/session/LiveSessionManager.h"
+
+// Stand-ins for everything that a live session uses. Each writes down what it is told.
+
+class FakeLiveClient : public QuillfernLiveClient {
+public:
+    FakeLiveClient(QuillfernLiveClientSetup setup, int& openCount)
+        : setup(std::move(setup))
+        , m_openCount(openCount)
+    {
+    }
+    ~FakeLiveClient() override { disconnect(); }
+
+    bool isWebSearchAvailable() const override { return true; }
+    Task<> connect(std::optional<QString> sessionResumptionHandle, std::stop_token stop) override
+    {
+        handle = sessionResumptionHandle;
+        setOpen(true);
+        const std::stop_callback onStop(stop, [this] { disconnect(); });
+        co_await confirmation.result(stop);
+    }
+    void disconnect() override
+    {
+        setOpen(false);
+        confirmation.fail(std::make_exception_ptr(Cancelled{}));
+    }
+    void sendAudio(const QByteArray&) override { log << "audio"; }
+    void sendActivityStart() override { log << "start"; }
+    void sendActivityEnd() override { log << "end"; }
+    void sendAudioStreamEnd() override { log << "stream end"; }
+    void sendVideoFrame(const QByteArray&) override { log << "frame"; }
+    void sendText(const QString& text) override { texts << text; }
+
+    QuillfernLiveClientListener& events() const { return listener(); }
+    QString lastText() const { return texts.isEmpty() ? QString() : texts.last(); }
+
+    const QuillfernLiveClientSetup setup;
+    Promise<bool> confirmation;
+    std::optional<QString> handle;
+    QStringList log;
+    QStringList texts;
+
+private:
+    void setOpen(bool isOpen)
+    {
+        if (std::exchange(m_isOpen, isOpen) != isOpen) m_openCount += isOpen ? 1 : -1;
+    }
+    int& m_openCount;
+    bool m_isOpen = false;
+};
+
+class FakeMicrophone : public LiveMicrophone {
+public:
+    Task<> start(Setup withSetup, Listener& newListener, std::stop_token stop) override
+    {
+        setup = withSetup;
+        if (std::exchange(failures, std::max(0, failures - 1)) > 0)
+            throw std::runtime_error("no device");
+        isOn = true;
+        listener = &newListener;
+        if (isSlow) co_await opened.result(stop);
+    }
+    void stop() override
+    {
+        isOn = false;
+        listener = nullptr;
+    }
+    void setMicrophoneMuted(bool muted) override { isMuted = muted; }
+    void setAudioOutputSuppressionActive(bool isActive) override { isSuppressed = isActive; }
+
+    Setup setup;
+    Listener* listener = nullptr;
+    Promise<bool> opened;
+    int failures = 0;
+    bool isSlow = false;
+    bool isOn = false;
+    bool isMuted = true;
+    bool isSuppressed = false;
+};
+
+class FakePlayback : public LivePlayback {
+public:
+    void setListener(Listener* newListener) override { listener = newListener; }
+    void enqueueAudio(const QByteArray& pcm16) override { queued += pcm16.size(); }
+    void stopPlayback() override { queued = 0; }
+    void shutDown() override { queued = 0; }
+
+    Listener* listener = nullptr;
+    qsizetype queued = 0;
+};
+
+class FakeScreen : public LiveScreen {
+public:
+    Task<> start(Listener& newListener, std::stop_token stop) override
+    {
+        if (isFailing) throw std::runtime_error("no display");
+        isOn = true;
+        listener = &newListener;
+        if (isSlow) co_await opened.result(stop);
+    }
+    void stop() override
+    {
+        isOn = false;
+        listener = nullptr;
+    }
+    void requestFrame() override
+    {
+        if (listener) listener->onJPEGFrame("jpeg");
+    }
+    std::optional<SharedScreen> selectedScreen() const override
+    {
+        return isOn ? std::optional(SharedScreen{.number = 1, .name = "Built-in"}) : std::nullopt;
+    }
+    std::optional<QSize> selectedCapturePixelSize() const override { return QSize(1920, 1080); }
+
+    Listener* listener = nullptr;
+    Promise<bool> opened;
+    bool isSlow = false;
+    bool isFailing = false;
+    bool isOn = false;
+};
+
+class FakeGuideOverlay : public GeminiQuillfernOverlayManager {
+public:
+    void resetState() override { card = std::nullopt; }
+    void hideTranscriptPanel() override { }
+    void hideActionPanel() override { card = std::nullopt; }
+    void updateSharedScreen(const std::optional<SharedScreen>& shared) override { screen = shared; }
+    void updateInteractionPhase(GeminiLiveInteractionPhase newPhase, TranscriptPanel) override
+    {
+        phase = newPhase;
+    }
+    void updateTranscriptEntries(const std::vector<GeminiLiveTranscriptEntry>&) override { }
+    void apply(const GeminiQuillfernDirective& directive) override { card = directive.titleText; }
+    std::optional<QString> actionCardSummaryText() const override { return card; }
+
+    std::optional<QString> card;
+    std::optional<SharedScreen> screen;
+    GeminiLiveInteractionPhase phase = GeminiLiveInteractionPhase::Idle;
+};
+
+class FakeTodoOverlay : public GeminiLiveTodoOverlayManager {
+public:
+    void hide() override { plan = std::nullopt; }
+    void updateSharedScreen(const std::optional<SharedScreen>&) override { }
+    void apply(const GeminiLiveTodoPlanDirective& directive) override { plan = directive.plan; }
+    std::optional<GeminiLiveTodoPlan> currentPlan() const override { return plan; }
+
+    std::optional<GeminiLiveTodoPlan> plan;
+};
+
+class FakeSound : public ShortSound {
+public:
+    explicit FakeSound(int& count) : m_count(count) { }
+    void play() override { ++m_count; }
+
+private:
+    int& m_count;
+};
