@@ -6,12 +6,12 @@
 
 namespace {
 
-// Qt puts the name of one of its functions before some errors.
-QString errorTextOf(const QWebSocket& socket)
+QString errorTextOf(QAbstractSocket::SocketError error, const QWebSocket& socket)
 {
-    if (socket.error() == QAbstractSocket::UnknownSocketError // no error at all
-        || socket.error() == QAbstractSocket::RemoteHostClosedError)
+    if (error == QAbstractSocket::UnknownSocketError // none at all
+        || error == QAbstractSocket::RemoteHostClosedError)
         return localized("The connection was closed");
+    // Qt puts the name of one of its functions before some errors.
     QString text = socket.errorString().section("::processHandshake: ", -1);
     if (text.endsWith('.')) text.chop(1);
     return text;
@@ -35,13 +35,15 @@ WebSocket::WebSocket(const Request& request, Clock& clock, OnMessage onMessage, 
     // "normal" for a broken connection, too.
     QObject::connect(
         m_socket, &QWebSocket::aboutToClose, &m_listener, [this] { m_wasClosedByPeer = true; });
-    // A refused handshake is an error without a disconnection. Queued, as both may come from
-    // open().
-    const auto onEnded = [this] { end(errorTextOf(*m_socket)); };
+    // Queued, as both may come from open(). A refused handshake is an error without a
+    // disconnection, and only the signal tells which.
     QObject::connect(
-        m_socket, &QWebSocket::disconnected, &m_listener, onEnded, Qt::QueuedConnection);
-    QObject::connect(m_socket, qOverload<QAbstractSocket::SocketError>(&QWebSocket::error),
-        &m_listener, onEnded, Qt::QueuedConnection);
+        m_socket, &QWebSocket::disconnected, &m_listener,
+        [this] { end(errorTextOf(m_socket->error(), *m_socket)); }, Qt::QueuedConnection);
+    QObject::connect(
+        m_socket, qOverload<QAbstractSocket::SocketError>(&QWebSocket::error), &m_listener,
+        [this](QAbstractSocket::SocketError error) { end(errorTextOf(error, *m_socket)); },
+        Qt::QueuedConnection);
 
     QNetworkRequest prepared(request.url);
     for (const auto& [name, value] : request.headers) prepared.setRawHeader(name, value);

@@ -109,7 +109,7 @@ TEST(WebSocket, TellsHowAConnectionEnded)
         ASSERT_TRUE(waitUntil([&] { return heard.end.has_value(); }));
         EXPECT_EQ(heard.end->closeCode, expected.closeCode);
         EXPECT_EQ(heard.end->closeReason, expected.reason);
-        EXPECT_EQ(heard.end->errorText, expected.errorText);
+        EXPECT_EQ(heard.end->errorText.toStdString(), expected.errorText);
         socket->send("too late");
     }
 }
