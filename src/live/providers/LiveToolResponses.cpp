@@ -19,6 +19,11 @@ Json thinkingStartedToolResponse(GeminiLiveDeepThinkingIntent intent)
     return {{"result", "ok"}, {"status", "thinking_started"}, {"note", note}};
 }
 
+Json toolErrorResponse(const QString& error)
+{
+    return {{"result", "error"}, {"error", toJson(error)}};
+}
+
 Json toolErrorResponse(const QString& status, const QString& error)
 {
     return {{"result", "error"}, {"status", toJson(status)}, {"error", toJson(error)}};

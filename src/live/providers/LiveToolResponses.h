@@ -5,4 +5,5 @@
 // What the model reads as the answer of a tool whose work goes on elsewhere.
 Json analysisStartedToolResponse();
 Json thinkingStartedToolResponse(GeminiLiveDeepThinkingIntent intent);
+Json toolErrorResponse(const QString& error);
 Json toolErrorResponse(const QString& status, const QString& error);

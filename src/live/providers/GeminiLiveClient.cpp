@@ -1,0 +1,256 @@
+#include "GeminiLiveClient.h"
+
+#include "GeminiLiveSetup.h"
+#include "GeminiLiveUsage.h"
+#include "LiveToolResponses.h"
+#include "base/Localized.h"
+#include "base/Text.h"
+
+namespace {
+
+constexpr int loggedPayloads = 8;
+constexpr qsizetype instructionBudget = 16000; // characters
+
+Json inlineData(const QByteArray& data, const char* mimeType)
+{
+    return {{"data", data.toBase64().toStdString()}, {"mimeType", mimeType}};
+}
+
+void logSystemInstructionSize(
+    const Json& setup, std::optional<GeminiLiveSessionWorkflowID> workflowID)
+{
+    const auto text = fromJson<QString>(setup["setup"]["systemInstruction"]["parts"][0]["text"]);
+    const qsizetype size = characterCount(text);
+    const QString workflow = workflowID ? nameOf(*workflowID) : "none";
+    if (size > instructionBudget)
+        qInfo("⚠️ Gemini Live setup system instruction is %lld characters (workflow: %s); soft "
+              "budget is %lld.",
+            qlonglong(size), qPrintable(workflow), qlonglong(instructionBudget));
+    else
+        qInfo("ℹ️ Gemini Live setup system instruction is %lld characters (workflow: %s).",
+            qlonglong(size), qPrintable(workflow));
+}
+
+bool showsGrounding(const Json& object)
+{
+    return firstPresent(object, {"groundingMetadata", "grounding_metadata"});
+}
+
+bool isCodeExecution(const Json& part)
+{
+    return firstPresent(part,
+        {"executableCode", "codeExecutionResult", "executable_code", "code_execution_result"});
+}
+
+std::optional<QByteArray> audioOf(const Json& part)
+{
+    const Json* data = objectValue(part, {"inlineData"});
+    if (!data) return std::nullopt;
+    const QString type = textValue(*data, {"mimeType"}).value_or(QString());
+    if (!type.isEmpty() && !type.startsWith("audio/pcm")) return std::nullopt;
+    return RealtimeClient::decodedData(*data, "data");
+}
+
+// When the model may speak of a tool's answer. Null for as it likes.
+Json schedulingOf(const QString& toolName, const Json& response)
+{
+    if (response == Json{{"result", "ignored"}}) return nullptr;
+    const bool isRequest = toolName == "analyze_screen_in_detail" || toolName == "think_in_detail"
+        || toolName == "draft_or_update_plan";
+    if (!isRequest) return "SILENT";
+    const auto status = textValue(response, {"status"});
+    const auto started =
+        toolName == "analyze_screen_in_detail" ? "analysis_started" : "thinking_started";
+    const bool isUnderWay = textValue(response, {"result"}) == "ok" && status == started;
+    return isUnderWay ? Json("INTERRUPT") : Json();
+}
+
+bool requestsPlanDrafting(const Json& call)
+{
+    const QString name = "draft_or_update_plan";
+    return textValue(call, {"name"}) == name
+        && GeminiLiveDeepThinkingRequest::fromArguments(
+            toolArguments(call, {"args", "arguments"}), GeminiLiveDeepThinkingIntent::Plan, name);
+}
+
+}
+
+bool GeminiLiveClient::isWebSearchAvailable() const
+{
+    return offersGoogleSearch(m_setup.modelName);
+}
+
+void GeminiLiveClient::disconnect()
+{
+    RealtimeClient::disconnect();
+    m_recentToolCalls = {};
+}
+
+Task<WebSocket::Request> GeminiLiveClient::authorize(QString resumptionHandle, std::stop_token stop)
+{
+    const bool isResuming = !resumptionHandle.isEmpty();
+    m_resumedPayloadCount = isResuming ? std::optional(0) : std::nullopt;
+    const QString token =
+        co_await m_tokenProvider.credential(m_setup.liveSessionID, isResuming, stop);
+    co_return {.url = m_tokenProvider.host().socketAt(
+                   "/ws/google.ai.generativelanguage.v1alpha.GenerativeService."
+                   "BidiGenerateContentConstrained",
+                   "access_token", token)};
+}
+
+Json GeminiLiveClient::setupMessage(const QString& resumptionHandle)
+{
+    const Json setup = geminiLiveSetup(m_setup, resumptionHandle, m_settings);
+    logSystemInstructionSize(setup, m_setup.workflowID);
+    const bool isResuming = !resumptionHandle.isEmpty();
+    qInfo("ℹ️ Gemini Live setup payload mode=%s session_resumption_handle=%s.",
+        isResuming ? "resume" : "fresh", isResuming ? "present" : "absent");
+    return setup;
+}
+
+QString GeminiLiveClient::socketCloseMessage(const WebSocket::End& end)
+{
+    const QString message =
+        ::socketCloseMessage(end, "Gemini Live socket closed (code: %d%@): %@.%@",
+            " Check whether Gemini Live model %@ supports this setup and tool configuration.",
+            m_setup.modelName);
+    const QString reason = end.closeReason.trimmed();
+    qInfo("⚠️ Gemini Live socket closed (code: %d, reason: %s): %s", end.closeCode,
+        reason.isEmpty() ? "none" : qPrintable(reason), qPrintable(end.errorText));
+    if (m_resumedPayloadCount)
+        qInfo("⚠️ Gemini Live resumed connection closed after %d outbound client payload(s). "
+              "error=%s",
+            *m_resumedPayloadCount, qPrintable(message));
+    return message;
+}
+
+void GeminiLiveClient::sendAudio(const QByteArray& pcm16)
+{
+    sendRealtimeInput("audio", inlineData(pcm16, "audio/pcm;rate=16000"));
+}
+
+void GeminiLiveClient::sendActivityStart()
+{
+    if (m_setup.activityDetectionMode == GeminiLiveActivityDetectionMode::ClientManaged)
+        sendRealtimeInput("activityStart", Json::object());
+}
+
+void GeminiLiveClient::sendActivityEnd()
+{
+    if (m_setup.activityDetectionMode == GeminiLiveActivityDetectionMode::ClientManaged)
+        sendRealtimeInput("activityEnd", Json::object());
+}
+
+void GeminiLiveClient::sendAudioStreamEnd()
+{
+    if (m_setup.activityDetectionMode == GeminiLiveActivityDetectionMode::ServerAutomatic)
+        sendRealtimeInput("audioStreamEnd", true);
+}
+
+void GeminiLiveClient::sendVideoFrame(const QByteArray& jpeg)
+{
+    sendRealtimeInput("video", inlineData(jpeg, "image/jpeg"));
+}
+
+void GeminiLiveClient::sendText(const QString& text)
+{
+    const QString trimmed = text.trimmed();
+    if (!trimmed.isEmpty()) sendRealtimeInput("text", toJson(trimmed));
+}
+
+void GeminiLiveClient::sendRealtimeInput(const char* kind, Json value)
+{
+    Json payload;
+    payload["realtimeInput"][kind] = std::move(value);
+    sendClientPayload(QByteArray("realtimeInput(") + kind + ")", payload);
+}
+
+void GeminiLiveClient::sendClientPayload(const QByteArray& kind, const Json& payload)
+{
+    if (!isSetupConfirmed()) return;
+    if (m_resumedPayloadCount && *m_resumedPayloadCount < loggedPayloads)
+        qInfo("ℹ️ Gemini Live resumed connection outbound payload #%d kind=%s.",
+            ++*m_resumedPayloadCount, kind.constData());
+    send(payload);
+}
+
+void GeminiLiveClient::handleServerMessage(const Json& message)
+{
+    if (message.contains("setupComplete")) {
+        confirmSetup();
+        return;
+    }
+    if (const Json* error = objectValue(message, {"error"})) {
+        fail(textValue(*error, {"message"}).value_or(localized("Gemini Live returned an error.")));
+        return;
+    }
+    if (const Json* goAway = objectValue(message, {"goAway", "go_away"}))
+        tell().onGoAway(durationSeconds(*goAway, {"timeLeft", "time_left"}));
+    if (const auto usage = usageSnapshot(message)) tell().onUsageSnapshot(*usage);
+    if (const Json* update =
+            objectValue(message, {"sessionResumptionUpdate", "session_resumption_update"});
+        update && lenientBoolean(*update, "resumable") == true)
+        if (const auto handle = nonEmptyText(*update, {"newHandle", "new_handle"}))
+            tell().onSessionResumptionHandle(*handle);
+    if (const Json* toolCall = objectValue(message, {"toolCall"})) {
+        tell().onModelProgress(GeminiLiveModelProgressKind::ModelTurn);
+        handleToolCall(*toolCall);
+    }
+    if (const Json* content = objectValue(message, {"serverContent"}))
+        handleServerContent(*content);
+}
+
+void GeminiLiveClient::handleServerContent(const Json& content)
+{
+    if (isTrue(content, "interrupted")) tell().onInterrupted();
+    if (const Json* transcript = objectValue(content, {"inputTranscription"}))
+        if (const auto text = textValue(*transcript, {"text"})) tell().onInputTranscript(*text);
+    if (const Json* transcript = objectValue(content, {"outputTranscription"}))
+        if (const auto text = textValue(*transcript, {"text"})) tell().onOutputTranscript(*text);
+
+    const Json noTurn;
+    const Json* found = objectValue(content, {"modelTurn"});
+    const Json& turn = found ? *found : noTurn;
+    const Json& parts = objectList(turn, "parts");
+    const bool isSearching = showsGrounding(content) || showsGrounding(turn)
+        || std::ranges::any_of(parts, isCodeExecution);
+    if (isSearching)
+        tell().onModelProgress(GeminiLiveModelProgressKind::SearchGrounding);
+    else if (!parts.empty())
+        tell().onModelProgress(GeminiLiveModelProgressKind::ModelTurn);
+    for (const Json& part : parts)
+        if (const auto audio = audioOf(part)) tell().onAudioData(*audio);
+
+    if (endsModelTurn(content)) tell().onModelTurnComplete();
+}
+
+void GeminiLiveClient::handleToolCall(const Json& toolCall)
+{
+    const Json& calls = objectList(toolCall, "functionCalls");
+    const bool isPlanDrafted = std::ranges::any_of(calls, requestsPlanDrafting);
+    Json responses = Json::array();
+    for (const Json& call : calls) {
+        const QString name = textValue(call, {"name"}).value_or(QString());
+        const Json arguments = toolArguments(call, {"args", "arguments"});
+        Json response;
+        if (m_recentToolCalls.isRepeated(name, arguments, m_clock.now()))
+            response = {{"result", "duplicate_ignored"}};
+        else if (name == "think_in_detail" && isPlanDrafted)
+            response = toolErrorResponse("superseded_by_plan_drafting",
+                "Detailed thinking was not started because this tool-call batch also requested "
+                "plan drafting. Use the draft_or_update_plan result and do not start a separate "
+                "detailed-thinking request.");
+        else
+            response = answerToolCall(name, arguments, tell(), m_clock.now());
+
+        Json entry{{"name", toJson(name)}, {"response", response}};
+        if (const auto id = textValue(call, {"id"}); id && !id->isEmpty())
+            entry["id"] = toJson(*id);
+        if (const Json scheduling = schedulingOf(name, response);
+            scheduling.is_string() && !waitsForTools(m_setup.modelName))
+            entry["scheduling"] = scheduling;
+        responses.push_back(entry);
+    }
+    if (!responses.empty())
+        sendClientPayload("toolResponse", {{"toolResponse", {{"functionResponses", responses}}}});
+}

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "GeminiLiveTokenProvider.h"
+#include "LiveToolCalls.h"
+#include "RealtimeClient.h"
+#include "base/Settings.h"
+
+class GeminiLiveClient : public RealtimeClient {
+public:
+    GeminiLiveClient(QuillfernLiveClientSetup setup, GeminiLiveTokenProvider& tokenProvider,
+        const Settings& settings, Clock& clock)
+        : RealtimeClient(std::move(setup), clock)
+        , m_tokenProvider(tokenProvider)
+        , m_settings(settings)
+    {
+    }
+    ~GeminiLiveClient() override { disconnect(); }
+
+    bool isWebSearchAvailable() const override;
+    void disconnect() final;
+
+    void sendAudio(const QByteArray& pcm16) override;
+    void sendActivityStart() override;
+    void sendActivityEnd() override;
+    void sendAudioStreamEnd() override;
+    void sendVideoFrame(const QByteArray& jpeg) override;
+    void sendText(const QString& text) override;
+
+private:
+    Task<WebSocket::Request> authorize(QString resumptionHandle, std::stop_token stop) override;
+    Json setupMessage(const QString& resumptionHandle) override;
+    QString socketCloseMessage(const WebSocket::End& end) override;
+
+    void handleServerMessage(const Json& message) override;
+    void handleServerContent(const Json& content);
+    void handleToolCall(const Json& toolCall);
+
+    void sendRealtimeInput(const char* kind, Json value);
+    // Dropped before the setup is confirmed.
+    void sendClientPayload(const QByteArray& kind, const Json& payload);
+
+    GeminiLiveTokenProvider& m_tokenProvider;
+    const Settings& m_settings;
+    RecentToolCalls m_recentToolCalls;
+    std::optional<int> m_resumedPayloadCount; // of a resumed connection, up to the last one logged
+};

@@ -1,0 +1,63 @@
+#pragma once
+
+#include "OpenAIRealtimeLatency.h"
+#include "OpenAIRealtimeTokenProvider.h"
+#include "OpenAIRealtimeWebSearchClient.h"
+#include "RealtimeClient.h"
+
+#include <list>
+
+class OpenAIRealtimeClient : public RealtimeClient {
+public:
+    // Without a web search, the model is told that there is none.
+    OpenAIRealtimeClient(QuillfernLiveClientSetup setup,
+        const OpenAIRealtimeTokenProvider& tokenProvider,
+        const OpenAIRealtimeWebSearchClient* webSearchClient, Clock& clock)
+        : RealtimeClient(std::move(setup), clock)
+        , m_tokenProvider(tokenProvider)
+        , m_webSearchClient(webSearchClient)
+        , m_latency(clock, m_setup.modelName)
+    {
+    }
+    ~OpenAIRealtimeClient() override { disconnect(); }
+
+    bool isWebSearchAvailable() const override { return m_webSearchClient; }
+    void disconnect() final;
+
+    void sendAudio(const QByteArray& pcm16) override;
+    void sendActivityStart() override;
+    void sendActivityEnd() override;
+    void sendAudioStreamEnd() override;
+    // Only the latest frame is kept, and sent when it can help the model.
+    void sendVideoFrame(const QByteArray& jpeg) override;
+    void sendText(const QString& text) override;
+
+private:
+    Task<WebSocket::Request> authorize(QString resumptionHandle, std::stop_token stop) override;
+    Json setupMessage(const QString& resumptionHandle) override;
+    QString socketCloseMessage(const WebSocket::End& end) override;
+
+    void handleServerMessage(const Json& event) override;
+    void handleOutputAudioDelta(const Json& event);
+    void handleResponseDone(const Json& event);
+    void handleFunctionCalls(const Json& items);
+    void searchWeb(const QString& callID, const Json& arguments);
+    Task<Json> performWebSearch(Json arguments, std::stop_token stop);
+
+    void sendUserItem(const QString& text, bool withScreen);
+    void sendFunctionCallOutput(const QString& callID, const Json& output);
+    // At once, or after the response that is still being made: the provider takes one at a time.
+    void requestResponse();
+    void tellMetric(const std::optional<QuillfernLiveLatencyMetric>& metric);
+
+    const OpenAIRealtimeTokenProvider& m_tokenProvider;
+    const OpenAIRealtimeWebSearchClient* const m_webSearchClient;
+
+    OpenAIRealtimeLatency m_latency;
+    QByteArray m_latestFrame;
+    std::set<QString> m_handledCallIDs;
+    bool m_hasPendingInputAudio = false;
+    bool m_isResponseActive = false;
+    bool m_isResponseWanted = false;
+    std::list<TaskSlot> m_webSearches;
+};
