@@ -1,0 +1,25 @@
+#pragma once
+
+#include "base/Published.h"
+
+#include <QAbstractNativeEventFilter>
+
+#include <cstdint>
+
+// Whether something blends windows with what is behind them. Where nothing does, the transparent
+// parts of a window are black.
+class Compositor : QAbstractNativeEventFilter {
+public:
+    Compositor();
+
+    // Desktops start their compositor late, and let the user switch it off.
+    const Published<bool>& isRunning() const { return m_isRunning; }
+
+private:
+    bool nativeEventFilter(const QByteArray& type, void* event, qintptr*) override;
+    bool hasOwner() const;
+
+    std::uint32_t m_selection = 0;
+    std::uint8_t m_ownerChange = 0;
+    Published<bool> m_isRunning{true};
+};

@@ -1,0 +1,68 @@
+#include "WebPanelEngine.h"
+
+#include <QFile>
+#include <QWebEngineScript>
+#include <QWebEngineScriptCollection>
+#include <QWebEngineUrlScheme>
+
+namespace {
+constexpr char scheme[] = "app";
+
+// Pages have no business with the network.
+class PagesOnly : public QWebEngineUrlRequestInterceptor {
+    void interceptRequest(QWebEngineUrlRequestInfo& request) override
+    {
+        const QString requested = request.requestUrl().scheme();
+        request.block(requested != scheme && requested != "data");
+    }
+};
+
+QString resource(const QString& path)
+{
+    QFile file(path);
+    if (!file.open(QIODevice::ReadOnly)) qFatal("%s is not built in", qPrintable(path));
+    return QString::fromUtf8(file.readAll());
+}
+
+QWebEngineScript bridgeScript()
+{
+    QWebEngineScript script;
+    script.setInjectionPoint(QWebEngineScript::DocumentCreation);
+    script.setWorldId(QWebEngineScript::MainWorld);
+    script.setRunsOnSubFrames(false);
+    script.setSourceCode("(() => {" + resource(":/qtwebchannel/qwebchannel.js")
+        + resource(":/webpanel/bridge.js") + resource(":/webpanel/hover.js") + "})();");
+    return script;
+}
+}
+
+void WebPanelEngine::prepare()
+{
+    QWebEngineUrlScheme app(scheme);
+    app.setSyntax(QWebEngineUrlScheme::Syntax::Host);
+    app.setFlags(QWebEngineUrlScheme::SecureScheme | QWebEngineUrlScheme::CorsEnabled);
+    QWebEngineUrlScheme::registerScheme(app);
+
+    // Panels share one process, which saves 10 MB for each.
+    constexpr char flags[] = "QTWEBENGINE_CHROMIUM_FLAGS";
+    qputenv(flags, qgetenv(flags) + " --process-per-site");
+}
+
+WebPanelEngine::WebPanelEngine(
+    const QString& webRoot, std::function<void(const QUrl&)> openInBrowser)
+    : m_openInBrowser(std::move(openInBrowser))
+    , m_schemeHandler(webRoot)
+    , m_interceptor(std::make_unique<PagesOnly>())
+{
+    m_profile.setHttpCacheType(QWebEngineProfile::NoCache);
+    m_profile.installUrlSchemeHandler(scheme, &m_schemeHandler);
+    m_profile.setUrlRequestInterceptor(m_interceptor.get());
+    m_profile.scripts()->insert(bridgeScript());
+}
+
+void WebPanelEngine::openLink(const QUrl& url) const
+{
+    if (url.scheme() == "http" || url.scheme() == "https") m_openInBrowser(url);
+}
+
+bool isPanelAddress(const QUrl& url) { return url.scheme() == scheme && url.host() == "webui"; }

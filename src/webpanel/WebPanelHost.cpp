@@ -1,0 +1,149 @@
+#include "WebPanelHost.h"
+
+#include "WebPanelBridge.h"
+#include "base/Failure.h"
+
+#include <QWebEngineNewWindowRequest>
+#include <QWebEngineScript>
+#include <QWebEngineScriptCollection>
+
+namespace {
+class PanelPage : public QWebEnginePage {
+public:
+    using QWebEnginePage::QWebEnginePage;
+
+private:
+    bool acceptNavigationRequest(const QUrl& url, NavigationType, bool isMainFrame) override
+    {
+        return isMainFrame && isPanelAddress(url);
+    }
+};
+
+QString toText(const Json& json)
+{
+    return QString::fromStdString(json.dump(-1, ' ', false, Json::error_handler_t::replace));
+}
+
+std::vector<QRectF> rectanglesIn(const Json& payload, const char* key)
+{
+    std::vector<QRectF> rectangles;
+    const auto list = payload.find(key);
+    if (list == payload.end() || !list->is_array()) return rectangles;
+    for (const Json& item : *list) {
+        const auto side = [&item](const char* name) { return fromJson<double>(item.at(name)); };
+        try {
+            rectangles.emplace_back(side("x"), side("y"), side("width"), side("height"));
+        } catch (const std::exception&) {
+            // Not a rectangle: the others still count.
+        }
+    }
+    return rectangles;
+}
+}
+
+void WebPanelCompletion::succeed(const Json& value) const { m_reply(toText(value), {}); }
+
+void WebPanelCompletion::fail(const std::exception& error) const
+{
+    m_reply({}, failureText(error));
+}
+
+WebPanelHost::WebPanelHost(WebPanelEngine& engine, const QString& surface,
+    WebPanelActionHandler& actionHandler, std::unique_ptr<WindowDragRegionView> dragOverlay)
+    : m_surface(surface)
+    , m_actionHandler(&actionHandler)
+    , m_bridge(std::make_unique<WebPanelBridge>(
+          [this](int id, const QString& text) { receive(id, text); }))
+    , m_page(std::make_unique<PanelPage>(&engine.profile()))
+    , m_dragOverlay(std::move(dragOverlay))
+{
+    m_page->setBackgroundColor(Qt::transparent);
+    m_channel.registerObject("bridge", m_bridge.get());
+    m_page->setWebChannel(&m_channel, QWebEngineScript::MainWorld);
+    QObject::connect(m_page.get(), &QWebEnginePage::newWindowRequested,
+        [&engine](const QWebEngineNewWindowRequest& request) {
+            if (request.isUserInitiated()) engine.openLink(request.requestedUrl());
+        });
+
+    webView().setPage(m_page.get());
+    setFocusProxy(&webView());
+    m_dragOverlay->setParent(this);
+    m_dragOverlay->raise();
+    follow(*m_dragOverlay);
+}
+
+WebPanelHost::~WebPanelHost()
+{
+    onHoverChanged = nullptr; // its owner may be half gone
+    tearDown();
+}
+
+void WebPanelHost::load() { m_page->load(QUrl("app://webui/index.html?surface=" + m_surface)); }
+
+void WebPanelHost::sendMessage(const QString& type, const Json& payload)
+{
+    const Json message = {{"type", toJson(type)}, {"payload", payload}};
+    m_page->runJavaScript(
+        "window.__quillfern && window.__quillfern.receive(" + toText(message) + ");");
+}
+
+void WebPanelHost::tearDown()
+{
+    stopTracking();
+    m_bridge->close();
+    m_page->triggerAction(QWebEnginePage::Stop);
+}
+
+void WebPanelHost::setHasRim(bool hasRim)
+{
+    const QString script = QString("document.documentElement?.toggleAttribute('data-opaque', %1);")
+                               .arg(hasRim ? "false" : "true");
+    QWebEngineScript onLoad; // there is no document element before
+    onLoad.setInjectionPoint(QWebEngineScript::DocumentReady);
+    onLoad.setWorldId(QWebEngineScript::MainWorld);
+    onLoad.setSourceCode(script);
+    m_page->scripts().clear();
+    m_page->scripts().insert(onLoad);
+    m_page->runJavaScript(script);
+}
+
+void WebPanelHost::resizeEvent(QResizeEvent* event)
+{
+    NativeHoverTrackingView::resizeEvent(event);
+    m_dragOverlay->setGeometry(rect());
+}
+
+void WebPanelHost::receive(int id, const QString& text)
+{
+    const WebPanelCompletion completion(
+        [id, bridge = QPointer(m_bridge.get())](const QString& value, const QString& error) {
+            if (bridge) bridge->reply(id, value, error);
+        });
+    try {
+        // A script can leave our pages without asking, and the page there would still have the
+        // channel.
+        if (!m_actionHandler || !isPanelAddress(m_page->url()))
+            throw WebPanelError::invalidMessage();
+
+        const Json message = Json::parse(text.toStdString(), nullptr, false);
+        if (!message.is_object() || !message.contains("type") || !message["type"].is_string())
+            throw WebPanelError::invalidMessage();
+        const auto type = fromJson<QString>(message["type"]);
+        Json payload = message.value("payload", Json::object());
+        if (!payload.is_object()) payload = Json::object();
+
+        if (type == "dragRegions") {
+            applyDragRegions(payload);
+            completion.succeed();
+        } else {
+            m_actionHandler->handleWebPanelAction(type, payload, completion);
+        }
+    } catch (const std::exception& error) {
+        completion.fail(error);
+    }
+}
+
+void WebPanelHost::applyDragRegions(const Json& payload)
+{
+    m_dragOverlay->setRegions(rectanglesIn(payload, "drag"), rectanglesIn(payload, "noDrag"));
+}

@@ -1,0 +1,49 @@
+#pragma once
+
+#include "NativeHoverTrackingView.h"
+#include "WebPanelActionHandler.h"
+#include "WebPanelEngine.h"
+#include "WindowDragRegionView.h"
+
+#include <QPointer>
+#include <QWebChannel>
+#include <QWebEnginePage>
+
+class WebPanelBridge;
+
+// The page of one surface, and the bridge to it: the page's actions come up to the handler, and
+// messages go down to the page.
+//
+// A handler may be asked to close the panel by the page itself, so drop a host with retire().
+class WebPanelHost : public NativeHoverTrackingView {
+public:
+    // `actionHandler` may go before the host does. Its page's actions then fail.
+    WebPanelHost(WebPanelEngine& engine, const QString& surface,
+        WebPanelActionHandler& actionHandler,
+        std::unique_ptr<WindowDragRegionView> dragOverlay =
+            std::make_unique<WindowDragRegionView>());
+    ~WebPanelHost() override;
+
+    void load();
+    // Dropped when the page hasn't loaded yet. Every page asks for its state once it is ready.
+    void sendMessage(const QString& type, const Json& payload);
+    // Silences the page for good: no more actions, and no answers to earlier ones.
+    void tearDown();
+
+    // Without a rim the page fills its window to the edges, in square corners.
+    void setHasRim(bool hasRim);
+
+    WindowDragRegionView& dragOverlay() { return *m_dragOverlay; }
+
+private:
+    void resizeEvent(QResizeEvent* event) override;
+    void receive(int id, const QString& text);
+    void applyDragRegions(const Json& payload);
+
+    QString m_surface;
+    QPointer<WebPanelActionHandler> m_actionHandler;
+    std::unique_ptr<WebPanelBridge> m_bridge;
+    QWebChannel m_channel;
+    std::unique_ptr<QWebEnginePage> m_page;
+    std::unique_ptr<WindowDragRegionView> m_dragOverlay;
+};

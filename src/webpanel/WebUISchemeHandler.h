@@ -1,0 +1,17 @@
+#pragma once
+
+#include <QWebEngineUrlSchemeHandler>
+
+// Serves the files of the folder `webRoot` as app://webui/…
+class WebUISchemeHandler : public QWebEngineUrlSchemeHandler {
+public:
+    explicit WebUISchemeHandler(const QString& webRoot) : m_webRoot(webRoot) { }
+    void requestStarted(QWebEngineUrlRequestJob* job) override;
+
+private:
+    QString m_webRoot;
+};
+
+// The file that a request's decoded path names, or nothing when it lies outside the root.
+std::optional<QString> containedWebUIFileURL(const QString& path, const QString& webRoot);
+QString webUIMimeType(const QString& extension);

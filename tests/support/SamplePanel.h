@@ -1,0 +1,78 @@
+#pragma once
+
+#include "webpanel/WebPanelHost.h"
+
+#include <QDeadlineTimer>
+#include <QEventLoop>
+#include <QTest>
+#include <QTimer>
+
+#include <unistd.h>
+
+// The sample page's controller, for tests and benchmarks of the web panels.
+class SampleController : public WebPanelActionHandler {
+public:
+    Json state{{"version", 1}, {"appearanceMode", "vitesseLightSoft"}, {"locale", "en"},
+        {"name", "Ada"}, {"steps", Json::array()}};
+    std::vector<std::pair<QString, Json>> actions;
+
+    void handleWebPanelAction(
+        const QString& type, const Json& payload, const WebPanelCompletion& completion) override
+    {
+        actions.emplace_back(type, payload);
+        if (type == "ready")
+            completion.succeed(state);
+        else if (type == "sample/press")
+            completion.succeed({{"count", 7}});
+        else if (type == "sample/close")
+            completion.succeed();
+        else
+            throw WebPanelError::unknownAction(type);
+    }
+};
+
+// To be called before the application object is built. Chromium's sandbox refuses to work for root.
+inline void prepareWebPanels()
+{
+    if (geteuid() == 0) qputenv("QTWEBENGINE_DISABLE_SANDBOX", "1");
+    WebPanelEngine::prepare();
+}
+
+// Not QTest::qWaitFor, whose naps make Chromium crawl: the main loop runs all the time.
+template <typename Condition>
+bool waitUntil(Condition condition)
+{
+    const QDeadlineTimer deadline(20000);
+    while (!condition()) {
+        if (deadline.hasExpired()) return false;
+        QEventLoop loop;
+        QTimer::singleShot(2, &loop, &QEventLoop::quit);
+        loop.exec();
+    }
+    return true;
+}
+
+// The value of a script in the page.
+inline QVariant evaluate(WebPanelHost& host, const QString& script)
+{
+    std::optional<QVariant> result;
+    host.webView().page()->runJavaScript(
+        script, [&result](const QVariant& value) { result = value; });
+    return waitUntil([&] { return result.has_value(); }) ? *result : QVariant("no answer");
+}
+
+inline bool waitForPage(WebPanelHost& host, const QString& condition)
+{
+    return waitUntil([&] { return evaluate(host, "Boolean(" + condition + ")").toBool(); });
+}
+
+// The middle of the element that the script finds.
+inline QPoint pointOf(WebPanelHost& host, const QString& element)
+{
+    const QVariantList point = evaluate(host,
+        "(() => { const r = (" + element
+            + ").getBoundingClientRect();"
+              " return [r.x + r.width / 2, r.y + r.height / 2]; })()")
+                                   .toList();
+    return point.size() == 2 ? QPoint(point[0].toInt(), point[1].toInt()) : QPoint(-1, -1);
+}

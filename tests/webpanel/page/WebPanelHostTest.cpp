@@ -1,0 +1,269 @@
+#include "support/SamplePanel.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+class WebPanelHostTest : public testing::Test {
+protected:
+    WebPanelHostTest()
+    {
+        host.resize(352, 412);
+        host.show();
+        host.load();
+        EXPECT_TRUE(waitForPage(host, "document.querySelector('.panel')"));
+    }
+
+    // How the page's post of `message`, a JavaScript value, turns out.
+    QString outcomeOf(const QString& message)
+    {
+        evaluate(host,
+            "window.outcome = null;"
+            "webkit.messageHandlers.quillfern.postMessage("
+                + message
+                + ").then(value => { outcome = JSON.stringify(value); },"
+                  "error => { outcome = error.message; }); 0");
+        EXPECT_TRUE(waitForPage(host, "outcome !== null")) << message.toStdString();
+        return evaluate(host, "outcome").toString();
+    }
+
+    void click(const QString& element)
+    {
+        QWidget* target = host.childAt(pointOf(host, element));
+        ASSERT_TRUE(target);
+        QTest::mouseClick(target, Qt::LeftButton, {}, pointOf(host, element));
+    }
+
+    QString lastAction() { return controller->actions.back().first; }
+
+    std::vector<QUrl> opened;
+    WebPanelEngine engine{PAGES, [this](const QUrl& url) { opened.push_back(url); }};
+    std::unique_ptr<SampleController> controller = std::make_unique<SampleController>();
+    WebPanelHost host{engine, "sample", *controller};
+};
+
+TEST_F(WebPanelHostTest, APageShowsItsStateAndAsksForActions)
+{
+    EXPECT_TRUE(evaluate(host, "document.body.innerText").toString().contains("Hello, Ada"));
+    EXPECT_EQ(evaluate(host, "document.documentElement.dataset.theme"), "light");
+
+    click("document.querySelector('.button.main')");
+    EXPECT_TRUE(
+        waitForPage(host, "document.querySelector('.toast')?.innerText == 'Pressed 7 times'"));
+    EXPECT_EQ(controller->actions.back(), std::pair(QString("sample/press"), Json{{"words", ""}}));
+
+    click("document.querySelectorAll('.actions .button')[1]");
+    EXPECT_TRUE(waitForPage(host,
+        "document.querySelector('.failed')?.innerText"
+        " == 'Unknown web panel action: sample/unheard-of'"));
+
+    controller->state.update({{"version", 3}, {"appearanceMode", "vitesseDarkSoft"},
+        {"locale", "zh-Hant-TW"}, {"name", "小\u2028明"}});
+    host.sendMessage("sample/state", controller->state);
+    EXPECT_TRUE(waitForPage(host, "document.body.innerText.includes('小\\u2028明，你好')"));
+    EXPECT_EQ(evaluate(host, "document.documentElement.dataset.theme"), "dark");
+    EXPECT_EQ(evaluate(host, "document.documentElement.lang"), "zh-Hant-TW");
+}
+
+TEST_F(WebPanelHostTest, AnswersEveryMessage)
+{
+    const QString malformed = "Malformed web panel message";
+    const struct {
+        QString message;
+        QString outcome;
+        std::optional<std::pair<QString, Json>> action;
+    } cases[] = {
+        {"{type: 'sample/close'}", "{}", std::pair("sample/close", Json::object())},
+        {"{type: 'sample/close', payload: [1, 2]}", "{}",
+            std::pair("sample/close", Json::object())},
+        {"{type: 'sample/press', payload: {a: [null]}}", R"({"count":7})",
+            std::pair("sample/press", Json{{"a", {nullptr}}})},
+        {"{type: 'DragRegions'}", "Unknown web panel action: DragRegions",
+            std::pair("DragRegions", Json::object())},
+        {"{payload: {}}", malformed, {}},
+        {"{type: 4}", malformed, {}},
+        {"'sample/close'", malformed, {}},
+        {"undefined", malformed, {}},
+    };
+    for (const auto& [message, outcome, action] : cases) {
+        controller->actions.clear();
+        EXPECT_EQ(outcomeOf(message), outcome) << message.toStdString();
+        if (action)
+            EXPECT_THAT(controller->actions, testing::ElementsAre(*action));
+        else
+            EXPECT_THAT(controller->actions, testing::IsEmpty());
+    }
+
+    controller.reset();
+    EXPECT_EQ(outcomeOf("{type: 'sample/close'}"), malformed);
+}
+
+TEST_F(WebPanelHostTest, IsSilentOnceTornDown)
+{
+    struct SlowController : WebPanelActionHandler {
+        std::vector<WebPanelCompletion> completions;
+        void handleWebPanelAction(
+            const QString&, const Json&, const WebPanelCompletion& completion) override
+        {
+            completions.push_back(completion);
+        }
+    } slow;
+    auto other = std::make_unique<WebPanelHost>(engine, "sample", slow);
+    other->load();
+    ASSERT_TRUE(waitUntil([&] { return slow.completions.size() == 1; })); // "ready"
+
+    other->tearDown();
+    other->tearDown();
+    slow.completions[0].succeed(controller->state);
+    evaluate(*other, "webkit.messageHandlers.quillfern.postMessage({type: 'late'}); 0");
+    EXPECT_FALSE(evaluate(*other, "document.querySelector('.panel') !== null").toBool());
+    EXPECT_EQ(slow.completions.size(), 1u);
+
+    other.reset();
+    slow.completions[0].succeed();
+}
+
+TEST_F(WebPanelHostTest, APageThatIsNotOursCanNeitherBeReachedNorDriveTheProgram)
+{
+    const QString address = host.webView().url().toString();
+    for (const QString target : {"https://example.com/", "file:///etc/passwd", "data:text/html,x",
+             "app://elsewhere/index.html", "mailto:a@example.com"}) {
+        evaluate(host, "location.href = '" + target + "'; 0");
+        EXPECT_EQ(outcomeOf("{type: 'sample/close'}"), "{}");
+        EXPECT_EQ(host.webView().url().toString(), address);
+    }
+
+    evaluate(host,
+        "document.body.append(Object.assign(document.createElement('iframe'),"
+        "{src: 'app://webui/index.html?surface=sample'})); 0");
+    EXPECT_EQ(outcomeOf("{type: 'sample/close'}"), "{}");
+    EXPECT_FALSE(evaluate(host, "Boolean(frames[0].webkit)").toBool());
+
+    // Calls the bridge's method by the channel's own protocol.
+    const auto sendRaw = [this] {
+        controller->actions.clear();
+        evaluate(host, R"(
+            window.isAnswered = false;
+            qt.webChannelTransport.onmessage = () => { isAnswered = true; };
+            qt.webChannelTransport.send(JSON.stringify({type: 6, object: 'bridge', id: 1,
+                method: 'post', args: [1, '{"type": "sample/close"}']}));
+            0)");
+        EXPECT_TRUE(waitForPage(host, "isAnswered"));
+    };
+    sendRaw();
+    EXPECT_EQ(controller->actions.size(), 1u);
+    // Chromium never asks about this address, and the page there still has the channel.
+    evaluate(host, "location.href = 'about:blank'; 0");
+    ASSERT_TRUE(waitUntil([&] { return host.webView().url() == QUrl("about:blank"); }));
+    sendRaw();
+    EXPECT_TRUE(controller->actions.empty());
+    EXPECT_TRUE(opened.empty());
+}
+
+TEST_F(WebPanelHostTest, OnlyTheUserOpensLinksInTheBrowser)
+{
+    evaluate(host,
+        "open('https://example.com/scripted');"
+        "document.querySelector('a').click(); 0");
+    EXPECT_EQ(outcomeOf("{type: 'sample/close'}"), "{}");
+    EXPECT_TRUE(opened.empty());
+
+    evaluate(host, "document.querySelector('a').href = 'file:///etc/passwd'; 0");
+    click("document.querySelector('a')");
+    evaluate(host, "document.querySelector('a').href = 'https://example.com/more'; 0");
+    click("document.querySelector('a')");
+    EXPECT_TRUE(waitUntil([&] { return !opened.empty(); }));
+    EXPECT_THAT(opened, testing::ElementsAre(QUrl("https://example.com/more")));
+}
+
+TEST_F(WebPanelHostTest, TheHeadMovesTheWindowAndItsButtonsStayClickable)
+{
+    WindowDragRegionView& overlay = host.dragOverlay();
+    ASSERT_TRUE(waitUntil([&] { return overlay.isVisible(); }));
+    const QPoint title = pointOf(host, "document.querySelector('h1')");
+    EXPECT_EQ(host.childAt(title), &overlay);
+
+    click("document.querySelector('.head .tool')");
+    EXPECT_TRUE(waitUntil([&] { return lastAction() == "sample/close"; }));
+
+    // No window manager moves windows here, so the view does it.
+    const QPoint start = host.pos();
+    QTest::mousePress(&overlay, Qt::LeftButton, {}, title);
+    QTest::mouseMove(&overlay, title + QPoint(30, 20));
+    QTest::mouseRelease(&overlay, Qt::LeftButton, {}, title);
+    EXPECT_TRUE(waitUntil([&] { return host.pos() == start + QPoint(30, 20); }));
+}
+
+TEST_F(WebPanelHostTest, DragRegionsFollowThePage)
+{
+    const WindowDragRegionView& overlay = host.dragOverlay();
+    outcomeOf(
+        "{type: 'dragRegions', payload: {"
+        "drag: [{x: 0, y: 0, width: 100.5, height: 40}, {x: 0, y: 0, width: 'wide', height: 9},"
+        " {x: 5}, 3, {x: 300, y: 400, width: 1e300, height: 1e300}],"
+        "noDrag: [{x: 50, y: 10, width: 20, height: 20}]}}");
+    const std::pair<QPoint, bool> cases[] = {{{0, 0}, true}, {{100, 39}, true}, {{101, 0}, false},
+        {{0, 40}, false}, {{50, 10}, false}, {{69, 29}, false}, {{70, 29}, true}, {{50, 30}, true},
+        {{351, 411}, true}};
+    for (const auto& [point, drags] : cases)
+        EXPECT_EQ(host.childAt(point) == &overlay, drags) << point.x() << ", " << point.y();
+
+    EXPECT_EQ(outcomeOf("{type: 'dragRegions'}"), "{}");
+    EXPECT_TRUE(overlay.dragRects().empty() && overlay.noDragRects().empty());
+    EXPECT_NE(host.childAt(0, 0), &overlay);
+}
+
+TEST_F(WebPanelHostTest, ReplaysThePointerIntoThePage)
+{
+    host.clearHover(); // the pointer may rest here
+    std::vector<bool> reports;
+    host.onHoverChanged = [&](bool isInside) { reports.push_back(isInside); };
+    evaluate(host, R"(
+        document.body.innerHTML = '<div id="root"><div id="a"><div id="b"></div></div></div>';
+        a.style.padding = b.style.height = '50px';
+        events = [];
+        for (const element of [a, b])
+            for (const name of ['over', 'out', 'enter', 'leave', 'move'])
+                element.addEventListener('pointer' + name, (event) => {
+                    if (!event.isTrusted && event.target === element)
+                        events.push(element.id + ' ' + name);
+                });
+        0)");
+    const auto pageEvents = [&] {
+        const QString events = evaluate(host, "events.splice(0).join(', ')").toString();
+        return events.toStdString();
+    };
+    const auto moveTo = [page = host.childAt(100, 100)](QPoint point) {
+        QMouseEvent event(QEvent::MouseMove, point, page->mapToGlobal(point), Qt::NoButton, {}, {});
+        QCoreApplication::sendEvent(page, &event);
+    };
+
+    moveTo({40, 40});
+    EXPECT_EQ(pageEvents(), "a over, a enter, a move");
+    moveTo({100, 90});
+    EXPECT_EQ(pageEvents(), "a out, b over, b enter, b move");
+    EXPECT_EQ(evaluate(host, "document.querySelectorAll('[data-native-hover=true]').length"), 2);
+    EXPECT_THAT(reports, testing::ElementsAre(true));
+
+    host.hide();
+    EXPECT_EQ(pageEvents(), "b out, b leave, a leave");
+    EXPECT_THAT(reports, testing::ElementsAre(true, false));
+}
+
+TEST(NativeHoverScript, WritesThreeDecimalsInEveryLocale)
+{
+    QLocale::setDefault(QLocale(QLocale::German));
+    EXPECT_TRUE(nativeHoverScript(QPointF(12.5, 40)).endsWith("(true, 12.500, 40.000);"));
+    EXPECT_TRUE(nativeHoverScript(std::nullopt).endsWith("(false, 0.000, 0.000);"));
+    QLocale::setDefault(QLocale::c());
+}
+
+TEST_F(WebPanelHostTest, ThePageIsTransparentAroundItsPanel)
+{
+    QImage picture(host.size(), QImage::Format_ARGB32);
+    EXPECT_TRUE(waitUntil([&] {
+        picture.fill(Qt::transparent);
+        host.render(&picture, {}, {}, QWidget::DrawChildren);
+        return picture.pixelColor(176, 100) == QColor("#f1f0e9");
+    }));
+    EXPECT_EQ(picture.pixelColor(2, 2).alpha(), 0);
+}

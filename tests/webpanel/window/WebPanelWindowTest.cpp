@@ -1,0 +1,124 @@
+#include "webpanel/WebPanelWindow.h"
+#include "support/SamplePanel.h"
+
+#include <QProcess>
+#include <QScreen>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+struct Process : QProcess {
+    ~Process() override
+    {
+        terminate();
+        waitForFinished();
+    }
+};
+
+class WebPanelWindowTest : public testing::Test {
+protected:
+    WebPanelWindowTest()
+    {
+        other.start("xterm", {"-bg", "steelblue", "-maximized", "-e", "cat"});
+        EXPECT_TRUE(waitForColor(inside, "steelblue"));
+        window.setPanelGeometry(panel);
+        window.show();
+        EXPECT_TRUE(waitForPage(window.host(), "document.querySelector('.panel')"));
+    }
+
+    static void input(const QStringList& arguments)
+    {
+        QProcess xdotool;
+        xdotool.start("xdotool", arguments);
+        EXPECT_TRUE(waitUntil([&] { return xdotool.state() == QProcess::NotRunning; }));
+        EXPECT_EQ(xdotool.exitCode(), 0);
+    }
+    static void movePointer(QPoint to)
+    {
+        input({"mousemove", QString::number(to.x()), QString::number(to.y())});
+    }
+    static QColor colorAt(QPoint place)
+    {
+        const QPixmap pixel = qApp->primaryScreen()->grabWindow(0, place.x(), place.y(), 1, 1);
+        return pixel.toImage().pixelColor(0, 0);
+    }
+    static bool waitForColor(QPoint place, const char* color)
+    {
+        return waitUntil([&] { return colorAt(place) == QColor(color); });
+    }
+    void click(const QString& element, QPoint panelPosition)
+    {
+        movePointer(panelPosition + pointOf(window.host(), element)); // there is no rim here
+        input({"click", "1"});
+    }
+
+    const QRect panel{400, 200, 320, 380};
+    const QPoint inside = panel.topLeft() + QPoint(200, 370);
+    const QPoint inRim = panel.topLeft() - QPoint(14, 14);
+    const QPoint inCorner = panel.topLeft() + QPoint(1, 1);
+
+    Process other;
+    WebPanelEngine engine{PAGES, [](const QUrl&) { }};
+    SampleController controller;
+    WebPanelWindow window{engine, "sample", controller};
+};
+
+TEST_F(WebPanelWindowTest, IsOpaqueUntilACompositorRuns)
+{
+    EXPECT_TRUE(waitForColor(inCorner, "#f1f0e9"));
+    EXPECT_TRUE(waitForColor(inRim, "steelblue"));
+    EXPECT_EQ(window.geometry(), panel);
+
+    Process picom;
+    picom.start("picom", {"--config", "/dev/null", "--backend", "xrender"});
+    EXPECT_TRUE(waitForPage(window.host(), "!('opaque' in document.documentElement.dataset)"));
+    EXPECT_EQ(window.panelGeometry(), panel);
+    EXPECT_TRUE(waitForColor(inside, "#f1f0e9"));
+    EXPECT_TRUE(waitForColor(inRim, "steelblue"));
+
+    picom.terminate();
+    EXPECT_TRUE(waitForPage(window.host(), "'opaque' in document.documentElement.dataset"));
+    EXPECT_TRUE(waitForColor(inCorner, "#f1f0e9"));
+}
+
+TEST_F(WebPanelWindowTest, TheHeadMovesItAndAllElseStaysClickable)
+{
+    ASSERT_TRUE(waitUntil([&] { return window.host().dragOverlay().isVisible(); }));
+    const QPoint title = panel.topLeft() + pointOf(window.host(), "document.querySelector('h1')");
+    const QPoint moved = panel.topLeft() + QPoint(100, 50);
+    movePointer(title);
+    input({"mousedown", "1"});
+    // The window manager needs a moment to take over, and tells where the window is at the end.
+    EXPECT_TRUE(waitUntil([&, step = 0]() mutable {
+        movePointer(title + QPoint(50 + ++step % 50, 30));
+        return colorAt(inCorner) == "steelblue";
+    }));
+    movePointer(title + QPoint(100, 50));
+    input({"mouseup", "1"});
+    EXPECT_TRUE(waitUntil([&] { return window.panelGeometry().topLeft() == moved; }));
+
+    click("document.querySelector('.head .tool')", moved);
+    EXPECT_TRUE(waitUntil([&] { return controller.actions.back().first == "sample/close"; }));
+
+    click("document.querySelector('textarea')", moved);
+    input({"type", "hello"});
+    input({"key", "Return"});
+    EXPECT_TRUE(waitUntil([&] { return controller.actions.back().first == "sample/press"; }));
+    EXPECT_EQ(controller.actions.back().second, (Json{{"words", "hello"}}));
+}
+
+TEST_F(WebPanelWindowTest, StaysAboveOtherWindowsAndOnEveryDesktop)
+{
+    movePointer({20, 700});
+    input({"click", "1"}); // brings the other window to the front
+    EXPECT_TRUE(waitUntil([&] { return !window.isActiveWindow(); }));
+    EXPECT_TRUE(waitForColor(inside, "#f1f0e9"));
+
+    for (const char* desktop : {"1", "0"}) {
+        input({"set_desktop", desktop});
+        EXPECT_TRUE(waitForColor({20, 700}, *desktop == '1' ? "black" : "steelblue"));
+        EXPECT_TRUE(waitForColor(inside, "#f1f0e9"));
+        window.hide();
+        window.show();
+    }
+}

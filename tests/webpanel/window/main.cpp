@@ -1,0 +1,16 @@
+#include "support/PrivateDisplay.h"
+#include "support/SamplePanel.h"
+
+#include <QApplication>
+
+#include <gtest/gtest.h>
+
+int main(int argc, char** argv)
+{
+    testing::InitGoogleTest(&argc, argv);
+    const PrivateDisplay display(PrivateDisplay::WindowManager::Openbox);
+    qputenv("QT_QPA_PLATFORM", "xcb");
+    prepareWebPanels();
+    QApplication application(argc, argv);
+    return RUN_ALL_TESTS();
+}
