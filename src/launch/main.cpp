@@ -1,0 +1,45 @@
+#include "CompanionAppDelegate.h"
+#include "LaunchArguments.h"
+#include "platform/EndSignals.h"
+#include "webpanel/WebPanelEngine.h"
+
+#include <QApplication>
+#include <QSessionManager>
+
+#include <unistd.h>
+
+int main(int argc, char** argv)
+{
+    const QStringList arguments(argv, argv + argc);
+    const bool isTestRun = isRunningUnderTests(QProcessEnvironment::systemEnvironment(), arguments);
+    const LaunchRequest request = launchRequest(arguments.mid(1));
+    const Configuration configuration;
+
+    SingleInstance instance(configuration.identifier);
+    if (!isTestRun) {
+        const SingleInstance::Outcome outcome = instance.start(request);
+        if (outcome == SingleInstance::Outcome::HandedOver) return 0;
+        if (outcome == SingleInstance::Outcome::NoAnswer) {
+            qWarning("⚠️ quillfern: It is running already, but doesn't answer");
+            return 1;
+        }
+    }
+
+    WebPanelEngine::prepare();
+    QApplication application(argc, argv);
+    QApplication::setDesktopFileName(configuration.identifier);
+    QApplication::setQuitOnLastWindowClosed(false);
+    // The login item starts the program in the next session, so the session manager needn't.
+    QObject::connect(&application, &QGuiApplication::saveStateRequest,
+        [](QSessionManager& session) { session.setRestartHint(QSessionManager::RestartNever); });
+    // When the display goes away Qt leaves by exit() from the middle of the main loop. What that
+    // would destroy is still in use.
+    std::atexit([] {
+        if (qApp) _exit(0);
+    });
+    const EndSignals endSignals([] { QCoreApplication::quit(); });
+
+    std::optional<CompanionAppDelegate> delegate;
+    if (!isTestRun) delegate.emplace(configuration, instance).finishLaunching(request);
+    return QApplication::exec();
+}

@@ -1,0 +1,146 @@
+#include "app/Configuration.h"
+#include "platform/SingleInstance.h"
+#include "support/PrivateDisplay.h"
+#include "support/RunTask.h"
+
+#include <QDir>
+#include <QFileInfo>
+#include <QTemporaryDir>
+
+#include <csignal>
+#include <gmock/gmock.h>
+
+// These tests run the real program, in a home folder of its own.
+namespace {
+
+const QString identifier = Configuration().identifier;
+
+class Program : public testing::Test {
+protected:
+    Program()
+    {
+        const QString home = m_home.path();
+        QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+        for (const char* name : {"XDG_CONFIG_HOME", "XDG_DATA_HOME", "QUILLFERN_AGENT_TEST",
+                 "QUILLFERN_ANALYTICS_TOKEN", "SESSION_MANAGER"})
+            environment.remove(name);
+        environment.insert("HOME", home);
+        environment.insert("XDG_RUNTIME_DIR", home);
+        environment.insert("ASAN_OPTIONS", "detect_leaks=0"); // the desktop's libraries do
+        program.setProcessEnvironment(environment);
+        program.setProcessChannelMode(QProcess::MergedChannels);
+        qputenv("XDG_RUNTIME_DIR", home.toUtf8());
+    }
+
+    ~Program() override
+    {
+        if (program.state() == QProcess::NotRunning) return;
+        program.kill();
+        program.waitForFinished();
+    }
+
+    QString outputUntil(const QString& text)
+    {
+        QString output;
+        EXPECT_TRUE(waitUntil([&] {
+            output += QString::fromUtf8(program.readAll());
+            return output.contains(text) || program.state() == QProcess::NotRunning;
+        }));
+        EXPECT_TRUE(output.contains(text)) << qPrintable(output);
+        return output;
+    }
+
+    void expectCleanEnd()
+    {
+        EXPECT_TRUE(program.waitForFinished(10000));
+        EXPECT_EQ(program.exitStatus(), QProcess::NormalExit);
+        EXPECT_EQ(program.exitCode(), 0);
+    }
+
+    QString loginItem() const
+    {
+        return m_home.filePath(".config/autostart/" + identifier + ".desktop");
+    }
+
+    QTemporaryDir m_home;
+    QProcess program;
+};
+
+TEST_F(Program, StartsTakesLinksAndEndsWhenAsked)
+{
+    program.start(PROGRAM, {"quillfern://projects/first"});
+    EXPECT_THAT(outputUntil("Registered as login item").toStdString(),
+        testing::StartsWith("🎯 quillfern: Starting...\n🎯 quillfern: Version "));
+    EXPECT_TRUE(QFileInfo::exists(loginItem()));
+
+    const QUrl link("quillfern://projects/second");
+    EXPECT_EQ(SingleInstance(identifier).start(link), SingleInstance::Outcome::HandedOver);
+    kill(pid_t(program.processId()), SIGINT);
+    expectCleanEnd();
+}
+
+TEST_F(Program, FurtherStartHandsItsLinkOver)
+{
+    SingleInstance running(identifier);
+    ASSERT_EQ(running.start(std::nullopt), SingleInstance::Outcome::IsFirst);
+    std::vector<LaunchRequest> received;
+    running.listen([&](const LaunchRequest& request) { received.push_back(request); });
+    const QString link = "quillfern://auth/callback?code=a%26b";
+    program.start(PROGRAM, {link});
+    EXPECT_TRUE(waitUntil([&] { return program.state() == QProcess::NotRunning; }));
+    EXPECT_EQ(program.exitCode(), 0);
+    EXPECT_EQ(program.readAll(), "");
+    EXPECT_EQ(received, std::vector<LaunchRequest>{QUrl(link)});
+}
+
+TEST_F(Program, EndsWithItsDisplay)
+{
+    {
+        const PrivateDisplay display;
+        QProcessEnvironment environment = program.processEnvironment();
+        environment.insert("DISPLAY", qEnvironmentVariable("DISPLAY"));
+        program.setProcessEnvironment(environment);
+        program.start(PROGRAM, QStringList());
+        outputUntil("Registered as login item");
+    }
+    expectCleanEnd();
+}
+
+TEST_F(Program, TestRunTouchesNothing)
+{
+    QProcessEnvironment environment = program.processEnvironment();
+    environment.insert("QUILLFERN_AGENT_TEST", "1");
+    program.setProcessEnvironment(environment);
+    program.start(PROGRAM, QStringList());
+    // It says nothing, but is up once it handles signals.
+    EXPECT_TRUE(waitUntil([&] {
+        QFile status(QString("/proc/%1/status").arg(program.processId()));
+        if (!status.open(QIODevice::ReadOnly)) return false;
+        const QString text = QString::fromUtf8(status.readAll());
+        const quint64 caught =
+            text.section("SigCgt:", 1).section('\n', 0, 0).trimmed().toULongLong(nullptr, 16);
+        return (caught & (1U << (SIGTERM - 1))) != 0;
+    }));
+    program.terminate();
+    expectCleanEnd();
+    EXPECT_EQ(program.readAll(), "");
+    EXPECT_FALSE(QFileInfo::exists(loginItem()));
+}
+
+TEST_F(Program, IsInstalledAsTheHandlerOfItsLinks)
+{
+    program.start(SCRIPTS "/install-desktop-entry", {PROGRAM});
+    expectCleanEnd();
+    EXPECT_EQ(program.readAll(), "");
+
+    const QString entry = m_home.filePath(".local/share/applications/" + identifier + ".desktop");
+    program.start("desktop-file-validate", {entry});
+    expectCleanEnd();
+    EXPECT_EQ(program.readAll(), "");
+
+    program.start("xdg-mime", {"query", "default", "x-scheme-handler/" + Configuration().name});
+    expectCleanEnd();
+    EXPECT_EQ(program.readAll().trimmed(), identifier.toUtf8() + ".desktop");
+}
+
+}
