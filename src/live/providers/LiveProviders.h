@@ -1,0 +1,24 @@
+#pragma once
+
+#include "GeminiLiveClient.h"
+#include "OpenAIRealtimeClient.h"
+
+#include <QProcessEnvironment>
+
+// Makes the clients of both providers, and holds what they share. Outlives them.
+class LiveProviders {
+public:
+    // The environment may name other addresses and the user's own keys.
+    LiveProviders(LiveService service, const Settings& settings, Clock& clock,
+        const QProcessEnvironment& environment = QProcessEnvironment::systemEnvironment());
+
+    std::unique_ptr<QuillfernLiveClient> makeClient(
+        QuillfernLiveProvider provider, QuillfernLiveClientSetup setup);
+
+private:
+    const Settings& m_settings;
+    Clock& m_clock;
+    GeminiLiveTokenProvider m_geminiTokens;
+    const OpenAIRealtimeTokenProvider m_openAITokens;
+    const OpenAIRealtimeWebSearchClient m_webSearch;
+};

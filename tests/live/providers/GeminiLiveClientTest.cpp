@@ -1,0 +1,240 @@
+#include "ProviderTest.h"
+
+#include "live/providers/GeminiLiveUsage.h"
+
+namespace {
+
+using Events = std::vector<std::string>;
+
+class GeminiLiveClientTest : public ProviderTest {
+protected:
+    Json connect(GeminiLiveActivityDetectionMode mode, const QString& modelName = "model",
+        std::optional<QString> handle = {})
+    {
+        return ProviderTest::connect(QuillfernLiveProvider::Gemini,
+            {.liveSessionID = "id", .modelName = modelName, .activityDetectionMode = mode}, handle);
+    }
+
+    // What the model is answered to its calls, each as its tool's name, answer and scheduling.
+    Events answersTo(const std::vector<Json>& calls)
+    {
+        peer.say({{"toolCall", {{"functionCalls", calls}}}});
+        EXPECT_TRUE(waitUntil([this] { return !peer.received.empty(); }));
+        const Json reply = std::exchange(peer.received, {}).front();
+        Events answers;
+        for (const Json& entry : reply["toolResponse"]["functionResponses"]) {
+            const Json& response = entry["response"];
+            answers.push_back(entry.value("id", "-") + " " + entry["name"].get<std::string>() + " "
+                + response["result"].get<std::string>() + " " + entry.value("scheduling", "-"));
+        }
+        return answers;
+    }
+};
+
+constexpr auto pushToTalk = GeminiLiveActivityDetectionMode::ClientManaged;
+constexpr auto handsFree = GeminiLiveActivityDetectionMode::ServerAutomatic;
+
+Json call(const char* name, Json arguments, const char* id = "")
+{
+    return {{"name", name}, {"args", std::move(arguments)}, {"id", id}};
+}
+
+TEST_F(GeminiLiveClientTest, SendsEachInputAsAMessageOfItsOwn)
+{
+    const auto sendAll = [this] {
+        client->sendActivityStart();
+        client->sendAudio("pcm");
+        client->sendActivityEnd();
+        client->sendAudioStreamEnd();
+        client->sendVideoFrame("jpeg");
+        client->sendText(" \n ");
+        client->sendText(" hello \n");
+    };
+    const Json audio = Json::parse(
+        R"({"realtimeInput":{"audio":{"data":"cGNt","mimeType":"audio/pcm;rate=16000"}}})");
+    const Json video =
+        Json::parse(R"({"realtimeInput":{"video":{"data":"anBlZw==","mimeType":"image/jpeg"}}})");
+    const Json text = Json::parse(R"({"realtimeInput":{"text":"hello"}})");
+
+    connect(pushToTalk);
+    sendAll();
+    EXPECT_EQ(takeSent(),
+        std::vector<Json>({Json::parse(R"({"realtimeInput":{"activityStart":{}}})"), audio,
+            Json::parse(R"({"realtimeInput":{"activityEnd":{}}})"), video, text}));
+    connect(handsFree);
+    sendAll();
+    EXPECT_EQ(takeSent(),
+        std::vector<Json>(
+            {audio, Json::parse(R"({"realtimeInput":{"audioStreamEnd":true}})"), video, text}));
+}
+
+TEST_F(GeminiLiveClientTest, DropsWhatComesBeforeTheConfirmationAndAfterAnError)
+{
+    client = peer.providers.makeClient(QuillfernLiveProvider::Gemini, {.modelName = "model"});
+    const auto connecting = startConnecting();
+    ASSERT_TRUE(waitUntil([this] { return !peer.received.empty(); }));
+    client->sendText("early");
+    peer.confirmSetup();
+    ASSERT_TRUE(waitUntil([&] { return !connecting->outcome.empty(); }));
+    client->sendText("first");
+    ASSERT_EQ(takeSent().size(), 2); // with the setup
+
+    client->setListener(listener);
+    hear({{"error", {{"message", "over"}}}});
+    client->sendText("late");
+    hear(Json::object());
+    EXPECT_TRUE(peer.received.empty());
+}
+
+TEST_F(GeminiLiveClientTest, ResumesWithItsHandleAndTheSameToken)
+{
+    EXPECT_EQ(connect(handsFree)["setup"]["sessionResumption"], Json::object());
+    EXPECT_EQ(peer.sockets.back()->requestUrl().toEncoded().split('?').back(),
+        "access_token=a%2Fb%2Bc%3D%3D");
+    EXPECT_EQ(connect(handsFree, "model", " h ")["setup"]["sessionResumption"],
+        Json({{"handle", " h "}}));
+    EXPECT_EQ(peer.requests.size(), 1);
+    connect(handsFree, "model", "");
+    EXPECT_EQ(peer.requests.size(), 2);
+}
+
+TEST_F(GeminiLiveClientTest, HearsWhatTheServerSays)
+{
+    connect(pushToTalk);
+    const std::vector<std::pair<const char*, Events>> cases{
+        {R"({"setupComplete":null,"serverContent":{"turnComplete":true}})", {}},
+        {R"({"error":"a text"})", {}}, {R"([1])", {}}, {R"({"serverContent":7})", {}},
+        {R"({"goAway":{"timeLeft":"45s"}})", {"go away 45"}},
+        {R"({"go_away":{"time_left":12}})", {"go away 12"}}, {R"({"goAway":{}})", {"go away soon"}},
+        {R"({"sessionResumptionUpdate":{"resumable":"TRUE","newHandle":" h1 "}})", {"handle h1"}},
+        {R"({"sessionResumptionUpdate":{"resumable":false,"newHandle":"h1"}})", {}},
+        {R"({"sessionResumptionUpdate":{"resumable":true,"newHandle":" "}})", {}},
+        {R"({"serverContent":{"interrupted":true,"inputTranscription":{"text":" a"},
+             "outputTranscription":{"text":""}}})",
+            {"interrupted", "user:  a", "model: "}},
+        {R"({"serverContent":{"turnComplete":"true","interrupted":1}})", {}},
+        {R"({"serverContent":{"generationComplete":true}})", {"turn complete"}},
+        {R"({"serverContent":{"modelTurn":{"parts":[{"text":"thought"}]}}})", {"progress"}},
+        {R"({"serverContent":{"modelTurn":{"parts":[{"executableCode":{}}]}}})", {"searching"}},
+        {R"({"serverContent":{"groundingMetadata":null}})", {"searching"}},
+        {R"({"serverContent":{"groundingMetadata":{},"turnComplete":true,"modelTurn":{"parts":[
+             {"inlineData":{"mimeType":"audio/pcm;rate=24000","data":"b25l"}},
+             {"inlineData":{"mimeType":"image/png","data":"b25l"}},
+             {"inlineData":{"data":"no base64!"}}, {"inlineData":{"data":"dHdv"}}]}}})",
+            {"searching", "audio one", "audio two", "turn complete"}},
+        {R"({"serverContent":{"turnComplete":true},"usageMetadata":{"totalTokenCount":9},
+             "goAway":{}})",
+            {"go away soon", "tokens 9", "turn complete"}},
+        {R"({"toolCall":{}})", {"progress"}}};
+    for (const auto& [message, events] : cases)
+        EXPECT_EQ(hear(Json::parse(message)), events) << message;
+    peer.sockets.back()->sendTextMessage("no JSON");
+    peer.sockets.back()->sendBinaryMessage(R"({"goAway":{}})");
+    EXPECT_EQ(hear(Json::object()), Events{"go away soon"});
+}
+
+TEST(GeminiLiveUsage, SplitsTokensAndCountsSearches)
+{
+    const auto snapshot = usageSnapshot(Json::parse(R"({
+        "usageMetadata": {"promptTokenCount": 120, "candidatesTokenCount": "57",
+            "thoughtsTokenCount": true, "toolUsePromptTokenCount": 5, "totalTokenCount": 182.9,
+            "promptTokensDetails": [{"modality": "TEXT", "tokenCount": 60},
+                {"modality": " modality_text", "token_count": "40"},
+                {"modality": "AUDIO", "tokenCount": -3}, {"modality": "SMELL", "tokenCount": 1}],
+            "candidatesTokensDetails": [{"modality": "AUDIO", "tokenCount": 60}]},
+        "serverContent": {"generationComplete": true, "groundingMetadata":
+            {"webSearchQueries": ["a", ["b", "c"], {"web_search_queries": [1, 2, 3]}],
+            "more": [{"image_search_queries": ["d"]}]}}})"));
+    GeminiLiveUsageSnapshot expected{.promptTokenCount = 120,
+        .candidatesTokenCount = 57,
+        .toolUsePromptTokenCount = 5,
+        .totalTokenCount = 182,
+        .promptTokens = {.text = 100, .other = 20},
+        .candidatesTokens = {.audio = 60},
+        .toolUsePromptTokens = {.other = 5},
+        .webSearchQueryCount = 3,
+        .imageSearchQueryCount = 1,
+        .isFinalSnapshot = true};
+    EXPECT_EQ(snapshot, expected);
+    EXPECT_FALSE(usageSnapshot(Json::parse(R"({"usageMetadata":[]})")));
+}
+
+TEST_F(GeminiLiveClientTest, AnswersEveryToolCall)
+{
+    connect(pushToTalk);
+    const Json challenge = Json::parse(R"({"title":"Launch","totalDays":7,"milestones":[
+        {"milestoneNumber":1,"title":"One","summary":"s","dayStart":1,"dayEnd":7}]})");
+    EXPECT_EQ(
+        answersTo({call("update_live_guide_overlay", {{"bodyText", "Look"}}, "1"),
+            call("update_live_guide_overlay", 7),
+            call("update_live_todo_plan", R"({"titleText":"T","tasks":[{"labelText":"L"}]})", "2"),
+            call("update_live_todo_plan", "no JSON"),
+            call("set_adaptive_bar_quick_actions", {{"clearActions", "yes"}}),
+            call("set_adaptive_bar_quick_actions", {{"actions", {{{"id", "dance"}}}}}),
+            call("analyze_screen_in_detail", {{"question", "What?"}}),
+            call("analyze_screen_in_detail", Json::object()),
+            call("think_in_detail", {{"question", "Why?"}, {"intent", "debug"}}),
+            call("present_working_session_context_supplement", Json::object()),
+            call("init_challenge", challenge), call("init_challenge", {{"title", "x"}}),
+            call("update_challenge_progress", {{"challengeID", "c"}, {"currentDay", 2}}),
+            call("update_challenge_progress", {{"challengeID", "c"}}),
+            call("UPDATE_LIVE_TODO_PLAN", Json::object()), Json::object()}),
+        Events({"1 update_live_guide_overlay ok SILENT", "- update_live_guide_overlay ok SILENT",
+            "2 update_live_todo_plan ok SILENT", "- update_live_todo_plan error SILENT",
+            "- set_adaptive_bar_quick_actions ok SILENT",
+            "- set_adaptive_bar_quick_actions error SILENT",
+            "- analyze_screen_in_detail ok INTERRUPT", "- analyze_screen_in_detail error -",
+            "- think_in_detail ok INTERRUPT",
+            "- present_working_session_context_supplement ok SILENT", "- init_challenge ok SILENT",
+            "- init_challenge error SILENT", "- update_challenge_progress ok SILENT",
+            "- update_challenge_progress error SILENT", "- UPDATE_LIVE_TODO_PLAN ignored -",
+            "-  ignored -"}));
+    EXPECT_EQ(listener.takeEvents(),
+        Events({"progress", "guide Look", "plan T", "actions 0", "analyze What?",
+            "think debug Why?", "supplement", "challenge Launch", "challenge progress"}));
+}
+
+TEST_F(GeminiLiveClientTest, AnswersWithoutAReceiver)
+{
+    connect(pushToTalk);
+    client->removeAllCallbacks();
+    EXPECT_EQ(answersTo({call("analyze_screen_in_detail", {{"question", "What?"}}),
+                  call("think_in_detail", {{"question", "Why?"}}),
+                  call("update_live_guide_overlay", {{"bodyText", "Look"}})}),
+        Events({"- analyze_screen_in_detail error -", "- think_in_detail error -",
+            "- update_live_guide_overlay ok SILENT"}));
+}
+
+TEST_F(GeminiLiveClientTest, ADraftedPlanSupersedesThinking)
+{
+    connect(pushToTalk);
+    const Json thinking = call("think_in_detail", {{"question", "Why?"}});
+    EXPECT_EQ(answersTo({thinking, call("draft_or_update_plan", {{"question", "Plan"}})}),
+        Events({"- think_in_detail error -", "- draft_or_update_plan ok INTERRUPT"}));
+    EXPECT_EQ(answersTo({thinking, call("draft_or_update_plan", {{"question", " "}})}),
+        Events({"- think_in_detail ok INTERRUPT", "- draft_or_update_plan error -"}));
+    EXPECT_EQ(listener.takeEvents(),
+        Events({"progress", "think plan Plan", "progress", "think answer Why?"}));
+}
+
+TEST_F(GeminiLiveClientTest, RepeatedCallsThatShowSomethingCountOnceInTwelveSeconds)
+{
+    using namespace std::chrono_literals;
+    connect(pushToTalk, "gemini-3.1-flash-live-preview");
+    const Json show = call("update_live_guide_overlay", {{"titleText", "a"}, {"bodyText", "b"}});
+    const Json same = call("update_live_guide_overlay", {{"bodyText", "b"}, {"titleText", "a"}});
+    const Json hide = call("update_live_guide_overlay", {{"hidePanel", true}});
+    const std::string done = "- update_live_guide_overlay ok -";
+    const std::string repeated = "- update_live_guide_overlay duplicate_ignored -";
+    EXPECT_EQ(answersTo({show, hide, same}), Events({done, done, repeated}));
+    peer.clock.advance(12s);
+    EXPECT_EQ(answersTo({show}), Events{repeated});
+    peer.clock.advance(1ms);
+    EXPECT_EQ(answersTo({show}), Events{done});
+
+    const Json ask = call("analyze_screen_in_detail", {{"question", "What?"}});
+    const std::string asked = "- analyze_screen_in_detail ok -";
+    EXPECT_EQ(answersTo({ask, ask}), Events({asked, asked}));
+}
+
+}

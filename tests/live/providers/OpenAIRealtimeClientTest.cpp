@@ -1,0 +1,244 @@
+#include "ProviderTest.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using Events = std::vector<std::string>;
+
+class OpenAIRealtimeClientTest : public ProviderTest {
+protected:
+    Json connect(GeminiLiveActivityDetectionMode mode)
+    {
+        return ProviderTest::connect(QuillfernLiveProvider::OpenAIRealtime,
+            {.liveSessionID = "id", .modelName = "a model+", .activityDetectionMode = mode});
+    }
+
+    // The types of what the client has sent; items by what they hold.
+    Events sentTypes()
+    {
+        Events types;
+        for (const Json& event : takeSent()) {
+            std::string type = event["type"];
+            if (type == "conversation.item.create") {
+                const Json& item = event["item"];
+                type = item["type"];
+                if (item.contains("output"))
+                    type += " " + item["call_id"].get<std::string>() + " "
+                        + item["output"].get<std::string>();
+                else
+                    for (const Json& part : item["content"])
+                        type += " " + part.value("text", part.value("image_url", ""));
+            }
+            types.push_back(type);
+        }
+        return types;
+    }
+
+    void hearCalls(const std::vector<Json>& calls)
+    {
+        hear({{"type", "response.done"}, {"response", {{"output", calls}}}});
+    }
+};
+
+constexpr auto pushToTalk = GeminiLiveActivityDetectionMode::ClientManaged;
+constexpr auto handsFree = GeminiLiveActivityDetectionMode::ServerAutomatic;
+
+const Json responseCreated{{"type", "response.created"}};
+const Json responseDone{{"type", "response.done"}};
+
+Json call(const char* id, const char* name, Json arguments)
+{
+    return {{"type", "function_call"}, {"call_id", id}, {"name", name},
+        {"arguments", std::move(arguments)}};
+}
+
+TEST_F(OpenAIRealtimeClientTest, OpensWithItsSecretAndWaitsForTheConfirmation)
+{
+    EXPECT_EQ(connect(pushToTalk)["type"], "session.update");
+    const QWebSocket& socket = *peer.sockets.back();
+    EXPECT_EQ(socket.requestUrl().toEncoded().split('?').back(), "model=a%20model%2B");
+    EXPECT_EQ(socket.request().rawHeader("Authorization"), "Bearer secret");
+    EXPECT_EQ(socket.request().rawHeader("OpenAI-Safety-Identifier"),
+        peer.context.clientInstanceID().toUtf8());
+}
+
+TEST_F(OpenAIRealtimeClientTest, SendsASpokenTurn)
+{
+    const auto speak = [this] {
+        client->sendActivityEnd(); // nothing was said
+        client->sendActivityStart();
+        client->sendAudio("one");
+        client->sendAudio("");
+        client->sendAudio("two");
+        client->sendActivityEnd();
+        client->sendActivityEnd();
+        client->sendAudioStreamEnd();
+    };
+    connect(pushToTalk);
+    speak();
+    EXPECT_EQ(sentTypes(),
+        Events({"input_audio_buffer.clear", "input_audio_buffer.append",
+            "input_audio_buffer.append", "input_audio_buffer.commit", "response.create"}));
+    connect(handsFree);
+    speak();
+    const Json append{{"type", "input_audio_buffer.append"}, {"audio", "b25l"}};
+    const auto sent = takeSent();
+    ASSERT_EQ(sent.size(), 2);
+    EXPECT_EQ(sent.front(), append);
+}
+
+TEST_F(OpenAIRealtimeClientTest, ShowsTheScreenWhereItHelps)
+{
+    connect(handsFree);
+    const Json speechStarted{{"type", "input_audio_buffer.speech_started"}};
+    EXPECT_EQ(hear(speechStarted), Events{"interrupted"});
+    client->sendVideoFrame("old");
+    client->sendVideoFrame("new");
+    client->sendVideoFrame("");
+    client->sendText("  hello \n");
+    client->sendText("[quillfern current screen context] Editor");
+    hear(speechStarted);
+    const std::string frame = " data:image/jpeg;base64,bmV3";
+    EXPECT_EQ(sentTypes(),
+        Events({"message hello", "response.create",
+            "message [quillfern current screen context] Editor" + frame,
+            "message [quillfern screen snapshot] Latest visible screen context for the current "
+            "user turn. Reason: hands-free speech started. Do not answer this item by itself."
+                + frame}));
+}
+
+TEST_F(OpenAIRealtimeClientTest, AsksForAResponseOnlyWhenNoneIsRunning)
+{
+    connect(pushToTalk);
+    client->sendText("1");
+    client->sendText("2"); // no word of a response yet
+    EXPECT_EQ(
+        sentTypes(), Events({"message 1", "response.create", "message 2", "response.create"}));
+
+    hear(responseCreated);
+    client->sendText("3");
+    client->sendText("4");
+    EXPECT_EQ(sentTypes(), Events({"message 3", "message 4"}));
+    hear(responseDone);
+    hear(responseDone);
+    EXPECT_EQ(sentTypes(), Events{"response.create"});
+
+    hear(responseCreated);
+    client->sendText("5");
+    hear({{"type", "error"}});
+    client->sendText("6");
+    hear(responseDone);
+    EXPECT_EQ(sentTypes(), Events({"message 5", "message 6", "response.create"}));
+}
+
+TEST_F(OpenAIRealtimeClientTest, AnswersCallsOnceAndThenAsksForTheNextResponse)
+{
+    connect(pushToTalk);
+    hear(responseCreated);
+    const Json plan = call("1", "update_live_todo_plan", R"({"tasks":[{"labelText":"L"}]})");
+    const Json actions = call("2", "set_adaptive_bar_quick_actions", Json::object());
+    hear({{"type", "response.output_item.done"}, {"item", plan}});
+    EXPECT_EQ(sentTypes(), Events{R"(function_call_output 1 {"result":"ok"})"});
+    const Json nameless{{"type", "function_call"}, {"call_id", "3"}};
+    const Json speech{{"type", "message"}};
+    hearCalls({speech, plan, actions, nameless, call("", "web_search", ""),
+        call("4", "init_challenge", Json::object()), call("5", "dance", "")});
+    EXPECT_EQ(sentTypes(),
+        Events({R"(function_call_output 2 {"result":"error","error":"Quick actions were not )"
+                R"(shown because the tool payload did not include at least one valid )"
+                R"(allowlisted action id."})",
+            R"(function_call_output 4 {"result":"error","error":"Challenge was not initialized )"
+            R"(because the payload was missing a title, totalDays, or a valid milestones array."})",
+            R"(function_call_output 5 {"result":"ignored"})", "response.create"}));
+}
+
+TEST_F(OpenAIRealtimeClientTest, SearchesTheWebBeforeItAsksForTheNextResponse)
+{
+    connect(pushToTalk);
+    peer.reply.body = R"({"query":"q","search_type":"fast","results":[
+        {"title":"T","url":"U","highlights":["h"]}]})";
+    peer.requests.clear();
+    hearCalls({call("1", "web_search", R"({"query":" q ","recencyDays":"900"})"),
+        call("2", "update_live_guide_overlay", "")});
+    ASSERT_TRUE(waitUntil([this] { return peer.received.size() == 3; }));
+    EXPECT_EQ(sentTypes(),
+        Events({R"(function_call_output 2 {"result":"ok"})",
+            R"(function_call_output 1 {"result":"ok","query":"q","search_type":"fast",)"
+            R"("sources":[{"title":"T","url":"U","highlights":["h"]}]})",
+            "response.create"}));
+    ASSERT_EQ(peer.requests.size(), 1);
+    EXPECT_EQ(peer.requests.front().path, "/api/live-web-search");
+    const Json body = peer.requests.front().json();
+    EXPECT_EQ(body["recency_days"], 365);
+    EXPECT_EQ(body["metadata"]["session_id"], "id");
+    EXPECT_EQ(body["metadata"]["model"], "a model+");
+
+    peer.reply = {.status = 500, .body = "Boom"};
+    hearCalls(
+        {call("3", "web_search", {{"query", "q"}}), call("4", "web_search", {{"query", " "}})});
+    ASSERT_TRUE(waitUntil([this] { return peer.received.size() == 4; }));
+    EXPECT_EQ(sentTypes(),
+        Events({R"(function_call_output 4 {"result":"error","error":"Web search query is )"
+                R"(required."})",
+            "response.create",
+            R"(function_call_output 3 {"result":"error","error":"Web search failed (500): Boom"})",
+            "response.create"}));
+}
+
+TEST_F(OpenAIRealtimeClientTest, HearsWhatTheServerSays)
+{
+    connect(handsFree);
+    const std::vector<std::pair<const char*, Events>> cases{
+        {R"({"type":"response.output_audio_transcript.delta","delta":" "})", {"model:  "}},
+        {R"({"type":"response.audio_transcript.delta","delta":""})", {}},
+        {R"({"type":"conversation.item.input_audio_transcription.completed",
+             "transcript":" word "})",
+            {"user:  word "}},
+        {R"({"type":"conversation.item.input_audio_transcription.completed",
+             "transcript":" \n"})",
+            {}},
+        {R"({"type":"response.audio.delta","delta":"no base64!"})", {}},
+        {R"({"type":"session.updated"})", {}}, {R"({"type":"other"})", {}}, {R"({"type":1})", {}},
+        {R"({"type":"response.done","response":{"output":[]}})", {"turn complete"}},
+        {R"({"type":"response.done","response":{"output":[{"type":"function_call"}]}})", {}}};
+    for (const auto& [event, events] : cases) EXPECT_EQ(hear(Json::parse(event)), events) << event;
+}
+
+TEST_F(OpenAIRealtimeClientTest, MeasuresHowLongAnAnswerTakes)
+{
+    connect(handsFree);
+    const Json audio{{"type", "response.output_audio.delta"}, {"delta", "b25l"}};
+    EXPECT_EQ(hear(responseCreated), Events{"progress"});
+    peer.clock.advance(20ms);
+    EXPECT_EQ(hear(audio), Events({"progress", "first_audio_delta 20 ms", "audio one"}));
+
+    hear({{"type", "input_audio_buffer.speech_stopped"}});
+    peer.clock.advance(350ms);
+    EXPECT_EQ(hear(responseCreated), Events({"response_created 350 ms", "progress"}));
+    peer.clock.advance(450ms);
+    EXPECT_EQ(hear(audio), Events({"progress", "first_audio_delta 800 ms", "audio one"}));
+    EXPECT_EQ(hear(audio), Events({"progress", "audio one"}));
+    const auto ofTool = [this](const char* id) {
+        return hear({{"type", "response.output_item.done"}, {"item", call(id, "tool", "")}});
+    };
+    EXPECT_EQ(ofTool("1"), Events({"first_tool_call 800 ms tool", "tool_output_sent 0 ms"}));
+    EXPECT_EQ(ofTool("2"), Events{"tool_output_sent 0 ms"});
+    peer.clock.advance(100ms);
+    EXPECT_EQ(hear(responseCreated), Events({"response_created 900 ms", "progress"}));
+    EXPECT_EQ(hear(audio), Events({"progress", "first_audio_delta 900 ms", "audio one"}));
+}
+
+TEST(OpenAIRealtimeWebSearchRequest, ReadsLooseArguments)
+{
+    const auto request = OpenAIRealtimeWebSearchRequest::fromArguments(Json::parse(R"({
+        "query": " q ", "recency_days": 7.9, "search_type": " FAST ",
+        "include_domains": ["A.com", 1, "a.COM ", "", "b", "c", "d", "e"],
+        "exclude_domains": "x", "excludeDomains": ["y"]})"));
+    EXPECT_EQ(
+        request, (OpenAIRealtimeWebSearchRequest{"q", 7, {"A.com", "b", "c", "d"}, {}, "fast"}));
+    const auto other = OpenAIRealtimeWebSearchRequest::fromArguments(
+        Json::parse(R"({"query": "q", "recencyDays": "30 days", "searchType": "deep"})"));
+    EXPECT_EQ(other, OpenAIRealtimeWebSearchRequest{.query = "q"});
+}
+
+}

@@ -1,0 +1,156 @@
+#pragma once
+
+#include "base/Failure.h"
+#include "support/RunTask.h"
+#include "support/ScriptedProvider.h"
+
+#include <gtest/gtest.h>
+
+// Writes down what it hears, an event a line.
+class RecordingListener : public QuillfernLiveClientListener {
+public:
+    void onAudioData(const QByteArray& pcm16) override { note("audio " + pcm16); }
+    void onInputTranscript(const QString& piece) override { note("user: " + piece); }
+    void onOutputTranscript(const QString& piece) override { note("model: " + piece); }
+    void onInterrupted() override { note("interrupted"); }
+    void onError(const QuillfernLiveClientError& error) override
+    {
+        note("error: " + failureText(error));
+    }
+    void onGoAway(std::optional<double> seconds) override
+    {
+        note("go away " + (seconds ? QString::number(*seconds) : "soon"));
+    }
+    void onSessionResumptionHandle(const QString& handle) override { note("handle " + handle); }
+    void onGuideDirective(const GeminiQuillfernDirective& directive) override
+    {
+        note("guide " + directive.bodyText.value_or("hidden"));
+    }
+    void onTodoPlanDirective(const GeminiLiveTodoPlanDirective& directive) override
+    {
+        note("plan " + (directive.plan ? directive.plan->titleText : "hidden"));
+    }
+    void onChallengeMilestoneDirective(const ChallengeMilestoneDirective& directive) override
+    {
+        const auto* challenge = std::get_if<ChallengeRecord>(&directive);
+        note(challenge ? "challenge " + challenge->title : "challenge progress");
+    }
+    void onAdaptiveBarQuickActionsDirective(
+        const GeminiLiveAdaptiveBarQuickActionsDirective& directive) override
+    {
+        note("actions " + QString::number(directive.actions.size()));
+    }
+    void onSessionContextSupplement(const GeminiLiveSessionContextSupplement&) override
+    {
+        note("supplement");
+    }
+    Json onDeepScreenAnalysisRequest(const GeminiLiveDeepScreenAnalysisRequest& request) override
+    {
+        note("analyze " + request.questionText);
+        return {{"result", "ok"}, {"status", "analysis_started"}};
+    }
+    Json onDeepThinkingRequest(const GeminiLiveDeepThinkingRequest& request) override
+    {
+        note("think " + nameOf(request.intent) + " " + request.questionText);
+        return {{"result", "ok"}, {"status", "thinking_started"}};
+    }
+    void onModelProgress(GeminiLiveModelProgressKind kind) override
+    {
+        note(kind == GeminiLiveModelProgressKind::ModelTurn ? "progress" : "searching");
+    }
+    void onModelTurnComplete() override { note("turn complete"); }
+    void onUsageSnapshot(const GeminiLiveUsageSnapshot& snapshot) override
+    {
+        note("tokens " + QString::number(snapshot.totalTokenCount));
+    }
+    void onLatencyMetric(const QuillfernLiveLatencyMetric& metric) override
+    {
+        note(QString("%1 %2 ms %3")
+                .arg(metric.metricName)
+                .arg(metric.elapsedMilliseconds)
+                .arg(metric.detail.value_or(QString()))
+                .trimmed());
+    }
+
+    std::function<void(const QString&)> onEvent = [](const QString&) { };
+    std::vector<std::string> takeEvents() { return std::exchange(events, {}); }
+    std::vector<std::string> events;
+
+private:
+    void note(const QString& event)
+    {
+        events.push_back(event.toStdString());
+        onEvent(event);
+    }
+};
+
+class ProviderTest : public testing::Test {
+protected:
+    // What connect() comes to.
+    struct Connecting {
+        std::string outcome;
+        TaskSlot job;
+    };
+
+    std::unique_ptr<Connecting> startConnecting(std::optional<QString> handle = {})
+    {
+        auto connecting = std::make_unique<Connecting>();
+        connecting->job.start(
+            [this, handle, &outcome = connecting->outcome](std::stop_token stop) -> Task<> {
+                try {
+                    co_await client->connect(handle, stop);
+                    outcome += "connected";
+                } catch (const Cancelled&) {
+                    outcome += "cancelled";
+                } catch (const std::exception& error) {
+                    outcome += failureText(error).toStdString();
+                }
+            });
+        return connecting;
+    }
+
+    // Gives the client's first message.
+    Json connect(QuillfernLiveProvider provider, QuillfernLiveClientSetup setup,
+        std::optional<QString> handle = {})
+    {
+        client = peer.providers.makeClient(provider, std::move(setup));
+        client->setListener(listener);
+        const auto connecting = startConnecting(handle);
+        EXPECT_TRUE(waitUntil([this] { return !peer.received.empty(); }));
+        peer.confirmSetup();
+        EXPECT_TRUE(waitUntil([&] { return !connecting->outcome.empty(); }));
+        EXPECT_EQ(connecting->outcome, "connected");
+        return std::exchange(peer.received, {}).front();
+    }
+
+    // What the client has sent up to now. A typed text behind it marks the place.
+    std::vector<Json> takeSent()
+    {
+        client->sendText("[quillfern current screen context] mark");
+        const auto isMark = [](const Json& message) {
+            return jsonText(message).contains("context] mark");
+        };
+        EXPECT_TRUE(
+            waitUntil([&] { return !peer.received.empty() && isMark(peer.received.back()); }));
+        peer.received.pop_back();
+        return std::exchange(peer.received, {});
+    }
+
+    // Sends a message to the client, and gives what the listener hears of it.
+    std::vector<std::string> hear(const Json& message)
+    {
+        listener.takeEvents();
+        peer.say(message);
+        peer.sockets.back()->ping();
+        bool isThrough = false;
+        const auto pong = QObject::connect(
+            peer.sockets.back().get(), &QWebSocket::pong, [&isThrough] { isThrough = true; });
+        EXPECT_TRUE(waitUntil([&] { return isThrough; }));
+        QObject::disconnect(pong);
+        return listener.takeEvents();
+    }
+
+    ScriptedProvider peer;
+    RecordingListener listener;
+    std::unique_ptr<QuillfernLiveClient> client;
+};

@@ -1,0 +1,167 @@
+#include "app/UserDefaultsKeyCatalog.h"
+#include "base/JsonText.h"
+#include "live/providers/GeminiLiveSetup.h"
+#include "live/providers/GeminiLiveSystemInstruction.h"
+#include "live/providers/LiveToolDeclarations.h"
+#include "live/providers/OpenAIRealtimeSession.h"
+
+#include <QCryptographicHash>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using Workflow = GeminiLiveSessionWorkflowID;
+constexpr auto handsFree = GeminiLiveActivityDetectionMode::ServerAutomatic;
+
+QProcessEnvironment environmentWith(const QString& name, const QString& value)
+{
+    QProcessEnvironment environment;
+    environment.insert(name, value);
+    return environment;
+}
+
+std::string digest(const QByteArray& text)
+{
+    return QCryptographicHash::hash(text, QCryptographicHash::Sha1).toHex().toStdString();
+}
+
+TEST(GeminiLiveSystemInstruction, IsPutTogetherFromItsParagraphs)
+{
+    const auto length = [](const QuillfernLiveClientSetup& setup) {
+        return systemInstructionText(setup).size();
+    };
+    const qsizetype whole = 3264 + 187 + 783 + 684 + 4398;
+    EXPECT_EQ(length({.modelName = "gemini-3.1-flash-live-preview"}), whole);
+    EXPECT_EQ(length({.modelName = "gemini-2.5-flash-live"}), whole);
+    const qsizetype basic = whole - 783;
+    EXPECT_EQ(length({.modelName = "Gemini-3.1-flash-live"}), basic);
+    EXPECT_EQ(
+        length({.responseLanguage = GeminiResolvedResponseLanguage::TraditionalChineseTaiwan}),
+        basic - 187 + 651);
+    EXPECT_EQ(length({.activityDetectionMode = handsFree}), basic + 460);
+    EXPECT_EQ(length({.workflowID = Workflow::LocalSetup}), basic);
+    EXPECT_EQ(length({.workflowID = Workflow::WeeklyProductVideo}), basic + 724);
+    EXPECT_EQ(length({.workflowID = Workflow::SystemDesignInterview}), basic + 2305);
+    EXPECT_EQ(length({.sessionContextText = " \n"}), basic);
+    const QString withContext = systemInstructionText({.sessionContextText = " word\n"});
+    EXPECT_EQ(withContext.size(), basic + 113 + 103 + 81 + 1 + 118 + 204 + 98 + 4 + 19);
+    EXPECT_TRUE(withContext.endsWith("\n\n<session_context>\nword\n</session_context>"));
+}
+
+// The models are tuned to these exact words. Whoever changes one means to.
+TEST(LiveTexts, StayToTheLetter)
+{
+    const auto geminiText = [](Workflow workflow, GeminiResolvedResponseLanguage language) {
+        return systemInstructionText({.modelName = "gemini-3.1-flash-live",
+            .responseLanguage = language,
+            .sessionContextText = "X",
+            .workflowID = workflow,
+            .activityDetectionMode = handsFree});
+    };
+    EXPECT_EQ(
+        digest((geminiText(Workflow::WeeklyProductVideo, GeminiResolvedResponseLanguage::English)
+            + geminiText(Workflow::SystemDesignInterview,
+                GeminiResolvedResponseLanguage::TraditionalChineseTaiwan))
+                .toUtf8()),
+        "f624a37e83a8a4d1e80b6b872e1c97687c817d9a");
+    QString openAIText;
+    for (const Workflow workflow : {Workflow::WeeklyProductVideo, Workflow::SystemDesignInterview})
+        openAIText += fromJson<QString>(buildRealtimeSessionUpdate({.sessionContextText = "X",
+            .workflowID = workflow,
+            .activityDetectionMode = handsFree})["session"]["instructions"]);
+    EXPECT_EQ(digest(openAIText.toUtf8()), "bc10c5f69d585ac1b789fc0b685a4d0e3b533ea1");
+    Json tools = functionDeclarations(false);
+    tools.erase(tools.begin() + 7, tools.end()); // the challenges' own
+    EXPECT_EQ(digest(jsonText(tools)), "75ac8010a74267b9c49d7d9d8ab657c9be36e6d7");
+}
+
+TEST(LiveToolDeclarations, BlockUnlessToldNotTo)
+{
+    for (const Json& tool : functionDeclarations(false)) EXPECT_FALSE(tool.contains("behavior"));
+    for (const Json& tool : functionDeclarations(true)) EXPECT_EQ(tool["behavior"], "NON_BLOCKING");
+}
+
+TEST(GeminiLiveSetup, FollowsTheModel)
+{
+    const auto summary = [](const char* model) {
+        const Json setup = geminiLiveSetup({.modelName = model}, "", Settings())["setup"];
+        return setup["model"].get<std::string>() + " "
+            + setup["generationConfig"]["thinkingConfig"].dump() + " "
+            + (setup["tools"][0]["functionDeclarations"][0].contains("behavior") ? "goes on "
+                                                                                 : "waits ")
+            + (setup["tools"].size() == 2 ? setup["tools"][1].dump() : "");
+    };
+    EXPECT_EQ(summary("gemini-3.1-flash-live-x"),
+        R"(models/gemini-3.1-flash-live-x {"thinkingLevel":"medium"} waits {"googleSearch":{}})");
+    EXPECT_EQ(summary("gemini-2.5-flash-live"),
+        R"(models/gemini-2.5-flash-live {"thinkingBudget":1024} goes on {"googleSearch":{}})");
+    EXPECT_EQ(summary("other"), R"(models/other {"thinkingBudget":1024} goes on )");
+}
+
+TEST(GeminiLiveSetup, ReadsTheEnvironment)
+{
+    const auto config = [](const char* model, const char* variable, const char* value) {
+        return geminiLiveSetup({.modelName = model}, "", Settings(),
+            environmentWith(variable, value))["setup"]["generationConfig"];
+    };
+    for (const auto& [value, level] : std::vector<std::pair<const char*, const char*>>{
+             {" HIGH ", "high"}, {"minimal", "minimal"}, {"most", "medium"}, {" ", "medium"}})
+        EXPECT_EQ(config("gemini-3.1-flash-live", "GEMINI_LIVE_THINKING_LEVEL",
+                      value)["thinkingConfig"]["thinkingLevel"],
+            level);
+    for (const auto& [value, budget] : std::vector<std::pair<const char*, int>>{{"-5", 0}, {"0", 0},
+             {" +256 ", 256}, {"8191", 8191}, {"100000", 8192}, {"12.5", 1024}, {"1e3", 1024},
+             {"1,000", 1024}, {"99999999999999999999", 1024}})
+        EXPECT_EQ(config("other", "GEMINI_LIVE_THINKING_BUDGET",
+                      value)["thinkingConfig"]["thinkingBudget"],
+            budget)
+            << value;
+    const Json speech = config("other", "GEMINI_LIVE_VOICE_NAME", " Own ")["speechConfig"];
+    EXPECT_EQ(speech["voiceConfig"]["prebuiltVoiceConfig"]["voiceName"], "Own");
+}
+
+TEST(GeminiLiveVoice, IsOneOnOffer)
+{
+    Settings settings;
+    EXPECT_EQ(preferredVoiceName(settings), "Charon");
+    setPreferredVoiceName(" Gacrux ", settings);
+    setPreferredVoiceName("gacrux", settings);
+    EXPECT_EQ(preferredVoiceName(settings), "Gacrux");
+    settings.set(UserDefaultsKeyCatalog::geminiLiveVoiceName, "gacrux");
+    EXPECT_EQ(preferredVoiceName(settings), "Charon");
+}
+
+TEST(OpenAIRealtimeSession, TurnsOffTheDetectionOfSpeechForTheTalkKey)
+{
+    const auto detection = [](GeminiLiveActivityDetectionMode mode, const char* eagerness) {
+        return buildRealtimeSessionUpdate({.activityDetectionMode = mode},
+            environmentWith(
+                "OPENAI_REALTIME_VAD_EAGERNESS", eagerness))["session"]["audio"]["input"]
+            .at("turn_detection");
+    };
+    EXPECT_TRUE(detection(GeminiLiveActivityDetectionMode::ClientManaged, "").is_null());
+    EXPECT_EQ(detection(handsFree, " Auto ").dump(),
+        R"({"type":"semantic_vad","eagerness":"auto","interrupt_response":true,)"
+        R"("create_response":true})");
+    EXPECT_EQ(detection(handsFree, "fastest")["eagerness"], "high");
+}
+
+TEST(OpenAIRealtimeSession, ReadsTheEnvironment)
+{
+    const auto session = [](const char* variable, const char* value) {
+        return buildRealtimeSessionUpdate({}, environmentWith(variable, value))["session"];
+    };
+    const auto voice = [&](const char* value) {
+        return session("OPENAI_REALTIME_VOICE_NAME", value)["audio"]["output"]["voice"];
+    };
+    EXPECT_EQ(voice("Cedar"), "cedar");
+    EXPECT_EQ(voice("Charon"), "marin");
+    const auto effort = [&](const char* value) {
+        return session("OPENAI_REALTIME_REASONING_EFFORT", value)["reasoning"]["effort"];
+    };
+    EXPECT_EQ(effort("HIGH"), "high");
+    EXPECT_EQ(effort("minimal"), "low");
+}
+
+}
