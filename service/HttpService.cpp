@@ -54,6 +54,11 @@ ServiceReply ServiceReply::redirect(const QUrl& target)
         .headers = {{"Location", target.toEncoded()}}};
 }
 
+ServiceReply ServiceReply::refusal(const QString& error, const char* code, int status)
+{
+    return json({{"error", toJson(error)}, {"code", code}}, status);
+}
+
 HttpService::HttpService()
 {
     connect(this, &QAbstractHttpServer::newWebSocketConnection, this, [this] {
@@ -72,6 +77,13 @@ HttpService::~HttpService() { m_stop.request_stop(); }
 void HttpService::route(const QByteArray& method, const QString& path, Handler handler)
 {
     m_routes.push_back({method, path, std::move(handler)});
+}
+
+void HttpService::route(const QByteArray& method, const QString& path, PlainHandler handler)
+{
+    route(method, path, [handler](ServiceRequest request, std::stop_token) -> Task<ServiceReply> {
+        co_return handler(request);
+    });
 }
 
 void HttpService::routeSocket(const QString& path, SocketHandler handler)
@@ -145,16 +157,15 @@ Task<ServiceReply> HttpService::replyTo(ServiceRequest request, std::stop_token 
             && (!best || route.path.size() > best->path.size()))
             best = &route;
     }
-    if (!best)
-        co_return ServiceReply::json({{"error", "No such route"}, {"code", "not_found"}}, 404);
+    if (!best) co_return ServiceReply::refusal("No such route", "route_not_found", 404);
     const Handler handler = best->handler;
     try {
         co_return co_await handler(std::move(request), stop);
     } catch (const JsonError& error) {
-        co_return ServiceReply::json({{"error", error.what()}, {"code", "invalid_request"}}, 400);
+        co_return ServiceReply::refusal(error.what(), "invalid_request");
     } catch (const std::exception& error) {
         qWarning("A route failed: %s", error.what());
-        co_return ServiceReply::json({{"error", "Internal error"}, {"code", "internal"}}, 500);
+        co_return ServiceReply::refusal("Internal error", "internal", 500);
     }
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
-#include "base/JsonRecord.h"
+#include "service/JsonMembers.h"
+
 #include "base/Task.h"
 
 #include <QAbstractHttpServer>
@@ -35,6 +36,8 @@ struct ServiceReply {
     static ServiceReply json(const Json& json, int status = 200);
     static ServiceReply html(const QString& page, int status = 200);
     static ServiceReply redirect(const QUrl& target);
+    // As the program's clients read it: a text, and a code that they act on.
+    static ServiceReply refusal(const QString& error, const char* code, int status = 400);
 };
 
 // What a test wants to go wrong. Applies to the next `times` requests whose path ends in `path`.
@@ -61,6 +64,7 @@ struct ServiceRule {
 class HttpService : public QAbstractHttpServer {
 public:
     using Handler = std::function<Task<ServiceReply>(ServiceRequest, std::stop_token)>;
+    using PlainHandler = std::function<ServiceReply(const ServiceRequest&)>;
     using SocketHandler = std::function<void(std::unique_ptr<QWebSocket>)>;
 
     HttpService();
@@ -74,6 +78,7 @@ public:
 
     // A path that ends in "*" stands for all that begin so; the longest one wins.
     void route(const QByteArray& method, const QString& path, Handler handler);
+    void route(const QByteArray& method, const QString& path, PlainHandler handler);
     void routeSocket(const QString& path, SocketHandler handler);
     void addRule(ServiceRule rule) { m_rules.push_back(std::move(rule)); }
 

@@ -1,7 +1,12 @@
 #pragma once
 
-#include "service/HttpService.h"
-#include "service/SignIn.h"
+#include "service/Storage.h"
+#include "service/Website.h"
+#include "service/answers/Planner.h"
+#include "service/answers/ScreenReader.h"
+#include "service/answers/SessionSummaries.h"
+#include "service/answers/WebSearch.h"
+#include "service/live/LiveSockets.h"
 
 // Everything that Quillfern needs from the outside, on one port of this computer.
 class Service {
@@ -12,10 +17,20 @@ public:
     HttpService& http() { return m_http; }
     Store& store() { return m_store; }
     SignIn& signIn() { return m_signIn; }
+    LiveSockets& live() { return m_live; }
 
 private:
     SystemClock m_clock;
     Store m_store;
     HttpService m_http;
     SignIn m_signIn{m_http, m_store, m_clock};
+    Api m_api{m_http, m_signIn};
+    Storage m_storage{m_api, m_store};
+    Planner m_planner{m_api, m_clock};
+    ScreenReader m_screenReader{m_api, m_http};
+    SessionSummaries m_summaries{m_api, m_clock};
+    WebSearch m_webSearch{m_api};
+    Website m_website{m_http, m_store};
+    LiveTokens m_liveTokens{m_api, m_http, m_clock};
+    LiveSockets m_live{m_http, m_liveTokens, m_clock};
 };

@@ -1,5 +1,7 @@
 #include "SignIn.h"
 
+#include "Website.h"
+
 #include "base/Dates.h"
 #include "base/Ids.h"
 #include "base/JsonText.h"
@@ -34,54 +36,31 @@ QString userIDOf(const QString& email)
     return formatUuid(QUuid::createUuidV5(QUuid(), email)).toLower();
 }
 
-QString page(const QString& title, const QString& content)
-{
-    return QString("<!doctype html><html lang=en><meta charset=utf-8><title>%1</title><style>"
-                   "body{font:16px Lato,sans-serif;max-width:24em;margin:12vh auto;padding:0 1em;"
-                   "color:#2c2f28;background:#f6f4ec}button,input{font:inherit;padding:.5em .8em;"
-                   "margin:.25em 0;width:100%;box-sizing:border-box}</style><h1>%1</h1>")
-               .arg(title)
-        + content;
-}
-
 ServiceReply refusal(const QString& message, int status = 400)
 {
     return ServiceReply::json({{"message", toJson(message)}}, status);
-}
-
-QString textOf(const Json& object, const char* key)
-{
-    return object.contains(key) && object[key].is_string() ? fromJson<QString>(object[key])
-                                                           : QString();
 }
 
 }
 
 SignIn::SignIn(HttpService& http, Store& store, Clock& clock) : m_store(store), m_clock(clock)
 {
-    const auto route = [&http](const char* method, const QString& path, auto answer) {
-        http.route(
-            method, path, [answer](ServiceRequest request, std::stop_token) -> Task<ServiceReply> {
-                co_return answer(request);
-            });
-    };
-    route("GET", "/auth/v1/authorize",
-        [this](const auto&) { return authorizePage(); });
-    route("POST", "/auth/v1/authorize",
+    http.route("GET", "/auth/v1/authorize", [this](const auto&) { return authorizePage(); });
+    http.route("POST", "/auth/v1/authorize",
         [this](const auto& request) { return chooseAccount(request); });
-    route("GET", "/auth/callback",
+    http.route("GET", "/auth/callback",
         [this](const auto& request) { return callbackPage(request, "quillfern"); });
-    route("GET", "/auth/dev/callback",
+    http.route("GET", "/auth/dev/callback",
         [this](const auto& request) { return callbackPage(request, "quillfern-dev"); });
-    route("POST", "/auth/v1/token", [this](const ServiceRequest& request) {
+    http.route("POST", "/auth/v1/token", [this](const ServiceRequest& request) {
         const QString grant = request.query.queryItemValue("grant_type");
         if (grant == "pkce") return redeemCode(request.json());
         if (grant == "refresh_token") return refresh(request.json());
         return refusal("Unsupported grant type");
     });
-    route("POST", "/rest/v1/rpc/record_app_user_sign_in",
+    http.route("POST", "/rest/v1/rpc/record_app_user_sign_in",
         [this](const auto& request) { return recordSignIn(request); });
-    route("POST", "/rest/v1/rpc/set_app_user_role",
+    http.route("POST", "/rest/v1/rpc/set_app_user_role",
         [this](const auto& request) { return saveRole(request); });
 }
 
@@ -102,7 +81,7 @@ ServiceReply SignIn::authorizePage() const
         const QString email = textOf(account, "email").toHtmlEscaped();
         buttons += "<button name=known value=\"" + email + "\">" + email + "</button>";
     }
-    return ServiceReply::html(page("Choose an account",
+    return ServiceReply::html(webPage("Choose an account",
         "<p>to continue to Quillfern</p><form method=post>" + buttons
             + "<input name=email type=email placeholder=\"Another e-mail\" aria-label=E-mail "
               "value=\""
@@ -120,7 +99,7 @@ ServiceReply SignIn::chooseAccount(const ServiceRequest& request)
     const QString challenge = request.query.queryItemValue("code_challenge", QUrl::FullyDecoded);
     if (!email.contains('@') || challenge.isEmpty()
         || !QStringList{"http", "https", "quillfern", "quillfern-dev"}.contains(redirect.scheme()))
-        return ServiceReply::html(page("This sign-in can't go on", "<p>Start it again."), 400);
+        return ServiceReply::html(webPage("This sign-in can't go on", "<p>Start it again."), 400);
 
     const QString code = randomText();
     m_store.put(service, "codes", code,
@@ -136,7 +115,7 @@ ServiceReply SignIn::chooseAccount(const ServiceRequest& request)
 ServiceReply SignIn::callbackPage(const ServiceRequest& request, const QString& scheme) const
 {
     const QString link = scheme + "://auth/callback?" + request.query.toString(QUrl::FullyEncoded);
-    return ServiceReply::html(page("Back to Quillfern",
+    return ServiceReply::html(webPage("Back to Quillfern",
         "<p>You are signed in. This page can be closed.</p><a id=back href=\""
             + link.toHtmlEscaped()
             + "\"><button>Open Quillfern</button></a>"
@@ -153,7 +132,7 @@ ServiceReply SignIn::redeemCode(const Json& body)
     if (!stored || textOf(*stored, "challenge") != challenge
         || (*stored)["expires_at"].get<qint64>() <= m_clock.now().toSecsSinceEpoch())
         return refusal("This sign-in code is not valid.");
-    return newSession(textOf(*stored, "email"));
+    return ServiceReply::json(newSession(textOf(*stored, "email")));
 }
 
 ServiceReply SignIn::refresh(const Json& body)
@@ -162,10 +141,10 @@ ServiceReply SignIn::refresh(const Json& body)
     const auto stored = m_store.get(service, "refresh-tokens", token);
     if (!stored) return refusal("Invalid Refresh Token: Already Used");
     m_store.remove(service, "refresh-tokens", token);
-    return newSession(textOf(*stored, "email"));
+    return ServiceReply::json(newSession(textOf(*stored, "email")));
 }
 
-ServiceReply SignIn::newSession(const QString& email)
+Json SignIn::newSession(const QString& email)
 {
     const QString userID = userIDOf(email);
     const qint64 expiresAt = m_clock.now().toSecsSinceEpoch() + accessSeconds;
@@ -181,10 +160,10 @@ ServiceReply SignIn::newSession(const QString& email)
         if (!m_store.get(service, "accounts", userID))
             m_store.put(service, "accounts", userID, {{"email", toJson(email)}});
     });
-    return ServiceReply::json({{"access_token", toJson(accessToken)}, {"token_type", "bearer"},
+    return {{"access_token", toJson(accessToken)}, {"token_type", "bearer"},
         {"expires_in", accessSeconds}, {"expires_at", expiresAt},
         {"refresh_token", toJson(refreshToken)},
-        {"user", {{"id", toJson(userID)}, {"email", toJson(email)}}}});
+        {"user", {{"id", toJson(userID)}, {"email", toJson(email)}}}};
 }
 
 ServiceReply SignIn::recordSignIn(const ServiceRequest& request)

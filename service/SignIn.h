@@ -14,13 +14,15 @@ public:
     // Whose access token a request carries; none when it carries no valid one.
     std::optional<QString> accountOf(const ServiceRequest& request) const;
 
+    // Signs somebody in without a browser; gives what the token route answers.
+    Json newSession(const QString& email);
+
 private:
     ServiceReply authorizePage() const;
     ServiceReply chooseAccount(const ServiceRequest& request);
     ServiceReply callbackPage(const ServiceRequest& request, const QString& scheme) const;
     ServiceReply redeemCode(const Json& body);
     ServiceReply refresh(const Json& body);
-    ServiceReply newSession(const QString& email);
     ServiceReply recordSignIn(const ServiceRequest& request);
     ServiceReply saveRole(const ServiceRequest& request);
 

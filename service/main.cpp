@@ -21,8 +21,9 @@ int main(int argc, char** argv)
         "port", "The port to listen on; 0 lets the system choose.", "number", "54321");
     const QCommandLineOption data("data", "The file that keeps what people store.", "file",
         QStandardPaths::writableLocation(QStandardPaths::AppDataLocation) + "/service.sqlite");
-    const QCommandLineOption hooks(
-        "test-hooks", "Let tests delay, refuse and cut replies by POST /test/rules.");
+    const QCommandLineOption hooks("test-hooks",
+        "Let tests spoil replies by POST /test/rules, and steer the live sockets by POST "
+        "/test/live.");
     parser.addOptions({port, data, hooks});
     parser.process(application);
 
@@ -30,11 +31,14 @@ int main(int argc, char** argv)
         QDir().mkpath(QFileInfo(parser.value(data)).path());
         Service service(parser.value(data));
         if (parser.isSet(hooks)) {
-            service.http().route("POST", "/test/rules",
-                [&service](ServiceRequest request, std::stop_token) -> Task<ServiceReply> {
-                    service.http().addRule(fromJson<ServiceRule>(request.json()));
-                    co_return ServiceReply::json(Json::object());
-                });
+            service.http().route("POST", "/test/rules", [&service](const ServiceRequest& request) {
+                service.http().addRule(fromJson<ServiceRule>(request.json()));
+                return ServiceReply::json(Json::object());
+            });
+            service.http().route("POST", "/test/live", [&service](const ServiceRequest& request) {
+                service.live().apply(fromJson<LiveHook>(request.json()));
+                return ServiceReply::json(Json::object());
+            });
         }
         const quint16 listening = service.listen(parser.value(port).toUShort());
         if (listening == 0) {

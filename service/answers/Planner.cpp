@@ -1,0 +1,231 @@
+#include "Planner.h"
+
+#include "Topics.h"
+
+#include "base/Dates.h"
+#include "base/JsonText.h"
+#include "challenges/ChallengeMilestoneDirective.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto phaseTime = 150ms;
+const char* const model = "quillfern-local-planner";
+
+Json contextPatch(const QString& goal, const QString& background)
+{
+    return {{"summary_text", toJson("Goal: " + goal + ". Starting point: " + background)},
+        {"recent_events", Json::array({toJson("Planned: " + titleOf(goal))})}};
+}
+
+Json verification(const QString& goal, const QDateTime& now)
+{
+    Json sources = Json::array();
+    for (const TopicSource& source : Topic::of(goal).sources)
+        sources.push_back({{"title", toJson(source.title)}, {"url", toJson(source.url)}});
+    return {{"verified_at", toJson(now)},
+        {"searched_topics", Json::array({toJson(subjectOf(goal))})}, {"sources", sources}};
+}
+
+Json directAnswer(const QString& goal)
+{
+    const Topic& topic = Topic::of(goal);
+    QString detail = "For " + subjectOf(goal) + " these steps have proved themselves:\n";
+    int number = 0;
+    for (const TopicStep& step : topic.steps)
+        detail += QString("\n%1. %2. %3").arg(++number).arg(step.label, step.detail);
+    detail += "\n\nTo read on:\n";
+    for (const TopicSource& source : topic.sources)
+        detail += "\n- " + source.title + ": " + source.highlight;
+    const TopicStep& first = topic.steps.front();
+    return {{"answer_text",
+                toJson("Begin with this: " + first.label + ". " + first.detail
+                    + " After that: " + topic.steps[1].label + ".")},
+        {"detail_text", toJson(detail)}};
+}
+
+Json guidedProject(const QString& goal, const Json& request, const QDateTime& now)
+{
+    QString instructions = "Goal: " + goal + "\nStarting point: " + textOf(request, "background");
+    if (const QString limits = textOf(request, "constraints"); !limits.isEmpty())
+        instructions += "\nConstraints: " + limits;
+    for (const Json& answer : request.value("clarification_answers", Json::array()))
+        instructions += "\n" + textOf(answer, "question") + " " + textOf(answer, "answer");
+    instructions +=
+        "\n\nLead through the plan one step at a time. Look at the screen before naming "
+        "the next step.\n";
+    for (const TopicStep& step : Topic::of(goal).steps)
+        instructions += "\n- " + step.label + ". " + step.detail
+            + (step.copyable ? " Command: " + *step.copyable : QString());
+    if (request.value("stretch_opt_in", Json()) == true)
+        instructions += "\n\nWhen all is done, propose one bolder version.";
+    return {{"schemaVersion", 1}, {"slug", toJson(stepID(titleOf(goal)))},
+        {"name", toJson(titleOf(goal))}, {"category", "Personal"}, {"summary", toJson(goal)},
+        {"updatedAt", toJson(now)}, {"sessionInstructions", toJson(instructions)}};
+}
+
+// One turn of the conversation before a plan: takes the last answer and asks the next question.
+struct IntakeQuestion {
+    const char* slot;
+    QString question;
+    std::vector<std::pair<const char*, const char*>> chips; // title and text
+};
+const IntakeQuestion intakeQuestions[] = {
+    {"goal", "What would you like to make?",
+        {{"A blog", "I want to build a blog."}, {"A website", "I want to build my own website."},
+            {"A video", "I want to make a short product video."}}},
+    {"starting_point", "Where do you start from?",
+        {{"From zero", "I'm starting from zero."}, {"A first draft", "I have a first draft."}}},
+    {"time", "How much time do you have for it?",
+        {{"This weekend", "I have this weekend."}, {"An hour a day", "I have an hour a day."}}}};
+
+ServiceReply intakeTurn(const Json& request)
+{
+    Json slots = request.value("slots", Json::object());
+    const Json turns = request.value("turns", Json::array());
+    QString said;
+    if (!turns.empty() && textOf(turns.back(), "role") == "user")
+        said = textOf(turns.back(), "text").trimmed();
+
+    Json reply{{"updated_slots", Json::object()}, {"resolved_project", nullptr},
+        {"assistant_message", ""}, {"suggested_chips", Json::array()}, {"ready", false}};
+    for (const auto& [slot, question, chips] : intakeQuestions) {
+        if (!textOf(slots, slot).isEmpty()) continue;
+        if (!said.isEmpty()) {
+            slots[slot] = toJson(std::exchange(said, {}));
+            continue;
+        }
+        reply["updated_slots"] = slots;
+        reply["assistant_message"] = toJson(question);
+        for (const auto& [title, text] : chips)
+            reply["suggested_chips"].push_back({{"title", title}, {"text", text}});
+        return ServiceReply::json(reply);
+    }
+
+    const QString goal = textOf(slots, "goal");
+    Json requirements = Json::array();
+    for (const TopicStep& step : Topic::of(goal).steps)
+        if (requirements.size() < 3) requirements.push_back(toJson(step.label));
+    if (request.value("stretch_opt_in", Json()) == true)
+        requirements.push_back("Try one bolder version at the end");
+    reply["updated_slots"] = slots;
+    reply["resolved_project"] = {{"title", toJson(titleOf(goal))},
+        {"summary", toJson(goal + " " + textOf(slots, "starting_point"))},
+        {"requirements", requirements}};
+    reply["assistant_message"] = toJson("Good: " + titleOf(goal) + ". I can plan it now.");
+    reply["ready"] = true;
+    return ServiceReply::json(reply);
+}
+
+}
+
+Planner::Planner(Api& api, Clock& clock) : m_clock(clock)
+{
+    api.route("project-plan",
+        [this](const QString&, const ServiceRequest& request) { return plan(request); });
+    api.route("project-intake",
+        [](const QString&, const ServiceRequest& request) { return intakeTurn(request.json()); });
+}
+
+ServiceReply Planner::plan(const ServiceRequest& request) const
+{
+    const Json body = request.json();
+    if (textOf(body, "goal").trimmed().isEmpty())
+        return ServiceReply::refusal("A goal is required", "goal_required");
+    if (textOf(body, "background").trimmed().isEmpty())
+        return ServiceReply::refusal("A starting point is required", "background_required");
+    const Json result = resultFor(body);
+    if (!request.header("Accept").contains("text/event-stream")) return ServiceReply::json(result);
+
+    return {.contentType = "text/event-stream",
+        .stream = [this, result](ServiceReply::Write write, std::stop_token stop) -> Task<> {
+            for (const char* phase : {"extracting", "searching", "reading_sources", "drafting",
+                     "verifying", "routing"}) {
+                write("data: " + jsonText({{"phase", phase}}) + "\n\n");
+                co_await m_clock.sleep(phaseTime, stop);
+            }
+            write("data: " + jsonText({{"phase", "done"}, {"result", result}}) + "\n\n");
+        }};
+}
+
+Json Planner::resultFor(const Json& request) const
+{
+    const QString goal = textOf(request, "goal");
+    const QString kind = textOf(request, "result_kind");
+    const QDateTime now = m_clock.now();
+    Json result{{"model", model}, {"mode", toJson(kind)}};
+
+    const bool isVague = goal.split(' ').size() < 3 && !request.contains("clarification_answers");
+    if (isVague && kind != "answer" && request.value("force_plan", Json()) != true) {
+        result["mode"] = "clarify";
+        result["clarifying_questions"] = Json::array(
+            {{{"id", "outcome"},
+                 {"question", toJson("What should exist when \"" + goal + "\" is done?")}},
+                {{"id", "audience"}, {"question", "Who is it for?"}}});
+        return result;
+    }
+
+    result["verification"] = verification(goal, now);
+    if (kind == "answer") {
+        result.update(directAnswer(goal));
+    } else if (kind == "challenge") {
+        result["challenge"] = toJson(*fromInitChallengeArguments(challengeArguments(goal), now));
+    } else {
+        result["plan_patch"] = planPatch(goal);
+        result["context_patch"] = contextPatch(goal, textOf(request, "background"));
+    }
+    if (kind == "guided_project") result["session_template"] = guidedProject(goal, request, now);
+    if (kind == "guided_project" || kind == "challenge")
+        result["profile_facts_delta"] = Json::array({{{"id", "current-goal"}, {"kind", "goal"},
+            {"key", "Current goal"}, {"value", toJson(goal)}, {"confidence", 0.8},
+            {"provenance", "intake"}, {"updated_at", toJson(now)}}});
+    return result;
+}
+
+Json planPatch(const QString& goal)
+{
+    Json steps = Json::array();
+    for (const TopicStep& step : Topic::of(goal).steps)
+        steps.push_back({{"id", toJson(stepID(step.label))}, {"label_text", toJson(step.label)},
+            {"detail_text", toJson(step.detail)},
+            {"status", steps.empty() ? "active" : "pending"}});
+    return {{"action", "replace"}, {"title_text", toJson(titleOf(goal))}, {"status", "active"},
+        {"active_step_id", steps[0]["id"]}, {"steps", steps}};
+}
+
+Json challengeArguments(const QString& goal)
+{
+    const std::vector<TopicStep>& steps = Topic::of(goal).steps;
+    const auto checkpoint = [&steps](std::size_t number) -> Json {
+        const TopicStep& step = steps[number % steps.size()];
+        const QString id = stepID(step.label) + "-" + QString::number(number + 1);
+        const auto part = [&id](int index, const QString& text) -> Json {
+            return {{"id", toJson(id + "-" + QString::number(index))}, {"text", toJson(text)}};
+        };
+        return {{"id", toJson(id)}, {"title", toJson(step.label)},
+            {"outcomeSummary", toJson(step.detail)}, {"estimatedMinutes", 120},
+            {"steps",
+                Json::array({part(1, "Collect what you need for it."), part(2, step.label + "."),
+                    part(3, "Write down what you learned.")})}};
+    };
+
+    struct Week {
+        const char* title;
+        const char* summary;
+        int firstDay;
+        int lastDay;
+    };
+    Json milestones = Json::array();
+    for (const auto& [title, summary, firstDay, lastDay] :
+        {Week{"Foundation", "Know what you make and for whom.", 1, 7},
+            {"First version", "Have something that works, however small.", 8, 14},
+            {"Feedback", "Let others use it and listen.", 15, 21},
+            {"Launch", "Finish it and show it to everybody.", 22, 30}}) {
+        const std::size_t number = milestones.size();
+        milestones.push_back({{"milestoneNumber", number + 1}, {"title", title},
+            {"summary", summary}, {"dayStart", firstDay}, {"dayEnd", lastDay},
+            {"checkpoints", Json::array({checkpoint(2 * number), checkpoint(2 * number + 1)})}});
+    }
+    return {{"title", toJson(titleOf(goal))}, {"totalDays", 30}, {"milestones", milestones}};
+}

@@ -1,0 +1,90 @@
+#include "SessionSummaries.h"
+
+#include "PlanText.h"
+#include "Topics.h"
+
+#include "base/Dates.h"
+
+#include <QRegularExpression>
+
+namespace {
+
+// The milestones of the guided workflows, by the tasks that reach them.
+const std::pair<const char*, const char*> milestones[] = {
+    {"claude-code-installed", "install claude code"},
+    {"remotion-project-created", "create a remotion project"},
+    {"remotion-deps-installed", "install (its|the) dependencies"},
+    {"remotion-skills-installed", "install the remotion skills"},
+    {"claude-launched-in-project", "start claude code in the project"},
+    {"first-video-rendered", "render (it|the video)"}};
+
+struct FactPattern {
+    const char* kind;
+    const char* key;
+    const char* words;
+};
+const FactPattern facts[] = {{"identity", "Role", "\\bI(?:'m| am) an? ([\\w ]{3,40})"},
+    {"environment", "Uses", "\\bI use ([\\w ]{2,40})"},
+    {"preference", "Prefers", "\\bI prefer ([\\w ]{3,60})"}};
+
+QRegularExpression anyCase(const char* pattern)
+{
+    return QRegularExpression(pattern, QRegularExpression::CaseInsensitiveOption);
+}
+
+QStringList textsIn(const Json& object, const char* key)
+{
+    return fromJson<QStringList>(object.value(key, Json::array()));
+}
+
+Json summarize(const Json& request, const QDateTime& now)
+{
+    PlanText plan = PlanText::in(textOf(request, "currentTodoPlanSummaryText"));
+    const Json supplement = request.value("liveContextSupplement", Json::object());
+
+    QStringList said, answered;
+    for (const QString& line : textOf(request, "fullSessionTranscriptText").split('\n')) {
+        const QString speaker = line.section(": ", 0, 0);
+        const QString text = line.section(": ", 1).trimmed();
+        if (!text.isEmpty()) (speaker == "Quillfern" ? answered : said) += text;
+    }
+    // Nothing happened, so there is nothing to tell.
+    if (said.isEmpty() && answered.isEmpty() && plan.tasks.empty()) return Json::object();
+
+    QStringList sentences{"You worked for " + textOf(request, "durationText") + "."};
+    if (!said.isEmpty()) sentences += "You began with: \"" + said.first() + "\"";
+    if (!answered.isEmpty()) sentences += "The last answer was: \"" + answered.last() + "\"";
+    sentences += textsIn(supplement, "visualContextNotes");
+
+    const QStringList completed = plan.labelsWith("done");
+    const QStringList next = plan.labelsWith("active") + plan.labelsWith("pending");
+    Json reached = Json::array();
+    for (const auto& [id, words] : milestones)
+        if (completed.join('\n').contains(anyCase(words))) reached.push_back(id);
+    Json memory{{"completedMilestoneIDs", reached}};
+    if (!next.isEmpty()) memory["nextStepText"] = toJson(next.first());
+
+    Json profile = Json::array();
+    for (const auto& [kind, key, words] : facts)
+        if (const auto match = anyCase(words).match(said.join('\n')); match.hasMatch())
+            profile.push_back({{"id", toJson(stepID(key))}, {"kind", kind}, {"key", key},
+                {"value", toJson(match.captured(1).trimmed())}, {"confidence", 0.7},
+                {"provenance", "session_summary"}, {"updated_at", toJson(now)}});
+
+    const QString title = plan.tasks.empty() ? titleOf(said.value(0, "Live session")) : plan.title;
+    return {{"titleText", toJson(title)}, {"summaryText", toJson(sentences.join(' '))},
+        {"completedItems", toJson(completed)},
+        {"decisions", toJson(textsIn(supplement, "implicitDecisions"))},
+        {"blockers",
+            toJson(plan.labelsWith("blocked") + textsIn(supplement, "unrecordedBlockers"))},
+        {"nextSteps", toJson(next)}, {"memoryUpdate", memory}, {"profileFacts", profile}};
+}
+
+}
+
+SessionSummaries::SessionSummaries(Api& api, Clock& clock)
+{
+    api.openRoute("working-session-summary", [&clock](const ServiceRequest& request) {
+        return ServiceReply::json(summarize(request.json(), clock.now()));
+    });
+}

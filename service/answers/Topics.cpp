@@ -1,0 +1,61 @@
+#include "Topics.h"
+
+#include "base/JsonText.h"
+#include "base/Text.h"
+
+#include <QFile>
+#include <QRegularExpression>
+
+const Topic& Topic::of(const QString& text)
+{
+    static const auto topics = [] {
+        QFile file(":/answers/topics.json");
+        if (!file.open(QFile::ReadOnly)) throw std::runtime_error("topics.json is missing");
+        return fromJson<std::vector<Topic>>(parseJson(file.readAll()));
+    }();
+    const Topic* found = &topics.back();
+    qsizetype place = text.size();
+    for (const Topic& topic : topics) {
+        if (topic.name.isEmpty()) continue;
+        const QRegularExpression words(topic.words, QRegularExpression::CaseInsensitiveOption);
+        if (const auto match = words.match(text);
+            match.hasMatch() && match.capturedStart() < place) {
+            found = &topic;
+            place = match.capturedStart();
+        }
+    }
+    return *found;
+}
+
+QString subjectOf(const QString& request)
+{
+    static const QRegularExpression opening(
+        "^.*?\\b(?:(?:plan|guide|steps|checklist|challenge|help|search|chips)\\s+"
+        "(?:me\\s+)?(?:for|to|about|on|with)|(?:i want|i'd like|help me) to|about|how (?:do "
+        "i|to))\\s+",
+        QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression ending("(?:,?\\s*please)?[\\s.!?]*$");
+    QString subject = request.simplified();
+    const QString whole = subject;
+    subject.remove(opening).remove(ending);
+    return subject.isEmpty() ? whole : subject;
+}
+
+QString titleOf(const QString& request)
+{
+    static const QRegularExpression article(
+        "^(?:an?|the|my|our)\\s+", QRegularExpression::CaseInsensitiveOption);
+    QString title = firstCharacters(subjectOf(request).remove(article), 60).trimmed();
+    if (!title.isEmpty()) title[0] = title[0].toUpper();
+    return title;
+}
+
+QString stepID(const QString& label)
+{
+    static const QRegularExpression others("[^a-z0-9]+");
+    QString id = label.toLower().remove('\'').replace(others, "-").left(60);
+    if (id.startsWith('-')) id.remove(0, 1);
+    if (id.endsWith('-')) id.chop(1);
+    // Of a text in another script nothing is left.
+    return id.isEmpty() ? "item-" + QString::number(qHash(label), 16) : id;
+}

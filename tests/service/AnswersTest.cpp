@@ -1,0 +1,162 @@
+#include "ServiceFixture.h"
+
+#include "backend/GeminiContextTurnClient.h"
+#include "backend/GeminiScreenAnalysisClient.h"
+#include "backend/ProjectIntakeClient.h"
+#include "backend/ProjectPlanClient.h"
+#include "backend/WorkingSessionSummaryClient.h"
+#include "base/JsonText.h"
+
+#include <QBuffer>
+#include <QDir>
+#include <QImage>
+
+namespace {
+
+const auto English = GeminiResolvedResponseLanguage::English;
+
+class AnswersTest : public SignedInTest {
+protected:
+    enum class Reply { Stream, Whole };
+    ProjectPlanResult plan(const ProjectPlanGoal& goal, Reply reply = Reply::Whole)
+    {
+        phases.clear();
+        const ProjectPlanClient client(backend);
+        HttpRequest request = client.makeRequest(goal, token);
+        if (reply == Reply::Whole)
+            std::erase_if(
+                request.headers, [](const auto& header) { return header.first == "Accept"; });
+        return runTask([&](std::stop_token stop) {
+            return client.requestPlan(
+                request, [this](ProjectPlanPhase phase) { phases += nameOf(phase); }, stop);
+        });
+    }
+
+    QStringList phases;
+};
+
+TEST_F(AnswersTest, PlansWhatIsAskedFor)
+{
+    ProjectPlanGoal goal{.goal = "build a blog", .background = "I write well"};
+    const auto working = std::get<ProjectPlanWorkingPlan>(plan(goal, Reply::Stream));
+    EXPECT_EQ(
+        phases.join(' '), "extracting searching reading_sources drafting verifying routing done");
+    EXPECT_TRUE(working.planPatch.steps.front().labelText.contains("blog"));
+    EXPECT_EQ(working.planPatch.activeStepID, working.planPatch.steps.front().id);
+    EXPECT_FALSE(working.verification->sources.empty());
+
+    goal.requestKind = ProjectPlanRequestKind::GuidedProject;
+    goal.constraints = "No cookies";
+    const auto guided = std::get<ProjectPlanGuidedProject>(plan(goal));
+    const auto& shown = guided.sessionTemplate;
+    EXPECT_EQ(shown.validated(shown.slug, 12000).name, "Build a blog");
+    EXPECT_TRUE(shown.sessionInstructions.contains("No cookies"));
+
+    goal.requestKind = ProjectPlanRequestKind::Challenge;
+    const auto challenge = std::get<ProjectPlanChallenge>(plan(goal)).challenge;
+    EXPECT_EQ(challenge.milestones.size(), 4u);
+    EXPECT_EQ(challenge.activeMilestoneNumber, 1);
+
+    goal.requestKind = ProjectPlanRequestKind::Answer;
+    EXPECT_TRUE(std::get<ProjectPlanAnswer>(plan(goal)).detailText.contains("blog"));
+
+    goal = {.goal = "blog", .background = "none"};
+    EXPECT_EQ(std::get<ProjectPlanClarification>(plan(goal)).questions.size(), 2u);
+    goal.forcePlan = true;
+    EXPECT_TRUE(std::holds_alternative<ProjectPlanWorkingPlan>(plan(goal)));
+}
+
+TEST_F(AnswersTest, AsksUntilAProjectIsClear)
+{
+    const ProjectIntakeClient client(backend);
+    std::vector<ProjectIntakeTurn> turns;
+    ProjectIntakeTurnResult result;
+    int questions = 0;
+    while (!result.ready && questions < 9) {
+        result = runTask([&](std::stop_token stop) {
+            return client.sendProjectIntakeTurn(
+                turns, result.updatedSlots, true, token, English, stop);
+        });
+        ++questions;
+        turns.push_back({ProjectIntakeTurn::Role::Assistant, result.assistantMessage});
+        if (!result.suggestedChips.empty())
+            turns.push_back({ProjectIntakeTurn::Role::User, result.suggestedChips.front().text});
+    }
+    EXPECT_EQ(questions, 4);
+    ASSERT_TRUE(result.resolvedProject);
+    EXPECT_TRUE(result.resolvedProject->title.contains("blog", Qt::CaseInsensitive))
+        << qPrintable(result.resolvedProject->title);
+}
+
+TEST_F(AnswersTest, AnswersAboutTheScreenFromThePlan)
+{
+    QByteArray jpeg;
+    QBuffer buffer(&jpeg);
+    ASSERT_TRUE(QImage(64, 48, QImage::Format_RGB32).save(&buffer, "jpeg"));
+    const QuillfernWorkingContextSnapshot context{
+        .activePlan = QuillfernWorkingPlan{.activeStepID = "write",
+            .steps = {{"write", "Write the post", {}, GeminiLiveTodoTaskStatus::Active},
+                {"share", "Share it", {}, GeminiLiveTodoTaskStatus::Pending}}}};
+    const GeminiContextTurnClient client(backend);
+    const auto ask = [&](const QString& question, const QByteArray& image) {
+        return runTask([&](std::stop_token stop) {
+            return client.requestTurn({question, image}, context, token, stop);
+        });
+    };
+    const auto turn = ask("I have finished this, what now?", jpeg);
+    EXPECT_TRUE(turn.screenAnalysisResult.answerText.contains("Write the post"));
+    EXPECT_TRUE(turn.screenAnalysisResult.detailText.contains("64 by 48"));
+    EXPECT_EQ(turn.planPatch->activeStepID, "share");
+
+    try {
+        ask("What is this?", "no picture");
+        ADD_FAILURE() << "No picture was accepted";
+    } catch (const GeminiContextTurnClientError& error) {
+        EXPECT_EQ(error.serverErrorCode, "invalid_image_data");
+    }
+}
+
+TEST_F(AnswersTest, SumsUpASessionWithoutAnAccount)
+{
+    const WorkingSessionSummaryClient client(backend);
+    const GeminiLiveTodoPlan plan{.titleText = "Set up",
+        .activeTaskID = "b",
+        .tasks = {{"a", "Install Claude Code", {}, GeminiLiveTodoTaskStatus::Done},
+            {"b", "Ask about the folder", "Anything", GeminiLiveTodoTaskStatus::Active}}};
+    const auto summary = runTask([&](std::stop_token stop) {
+        return client.summarize(
+            {.durationText = "5 minutes",
+                .currentTodoPlanSummaryText = plan.summaryText(),
+                .fullSessionTranscriptText = "You: I am a designer.\nQuillfern: Hello."},
+            {}, stop);
+    });
+    EXPECT_EQ(summary.titleText, "Set up");
+    EXPECT_EQ(summary.completedItems, QStringList("Install Claude Code"));
+    EXPECT_EQ(summary.nextSteps, QStringList("Ask about the folder"));
+    EXPECT_EQ(summary.memoryUpdate->completedMilestoneIDs, QStringList("claude-code-installed"));
+    EXPECT_EQ(summary.profileFacts.front().value, "designer");
+}
+
+TEST_F(AnswersTest, PublishesProjectsThatTheProgramCanOpen)
+{
+    const QStringList files = QDir(":/website/projects").entryList();
+    EXPECT_TRUE(files.contains("claude-code-linkedin-personal-website.json"));
+    QString english;
+    for (const QString& file : files)
+        for (const auto& locale :
+            {std::optional<QString>(), std::optional<QString>("zh-Hant-TW")}) {
+            const QString slug = file.chopped(5);
+            const QUrl url = SessionInstructionTemplate::remoteURL(slug, locale, address);
+            const HttpReply reply = runTask([&](std::stop_token stop) {
+                return http.send({.method = "GET", .url = url}, stop);
+            });
+            ASSERT_EQ(reply.status, 200);
+            const QString name = SessionInstructionTemplate::decode(reply.body, slug, 12000).name;
+            if (locale)
+                EXPECT_NE(name, english);
+            else
+                english = name;
+        }
+}
+
+}

@@ -1,0 +1,226 @@
+#include "ServiceFixture.h"
+
+#include "live/providers/GeminiLiveClient.h"
+#include "live/providers/OpenAIRealtimeClient.h"
+#include "service/live/Voice.h"
+
+namespace {
+
+using Mode = GeminiLiveActivityDetectionMode;
+
+// Writes down what a connection brings.
+struct Listener : QuillfernLiveClientListener {
+    void onAudioData(const QByteArray& sound) override { audioBytes += sound.size(); }
+    void onInputTranscript(const QString& piece) override { heard += piece; }
+    void onOutputTranscript(const QString& piece) override { said += piece; }
+    void onInterrupted() override { events += "interrupted"; }
+    void onError(const QuillfernLiveClientError& error) override { errors += error.what(); }
+    void onGoAway(std::optional<double> seconds) override
+    {
+        events += "go away " + QString::number(seconds.value_or(-1));
+    }
+    void onSessionResumptionHandle(const QString& newHandle) override { handle = newHandle; }
+    void onGuideDirective(const GeminiQuillfernDirective& guide) override
+    {
+        events += guide.shouldHidePanel ? "guide hidden" : "guide";
+    }
+    void onTodoPlanDirective(const GeminiLiveTodoPlanDirective& directive) override
+    {
+        events += directive.plan ? "plan" : "plan hidden";
+        if (directive.plan) plan = *directive.plan;
+    }
+    void onChallengeMilestoneDirective(const ChallengeMilestoneDirective& directive) override
+    {
+        const auto* challenge = std::get_if<ChallengeRecord>(&directive);
+        events += challenge ? "challenge" : "progress";
+        if (challenge)
+            challengeID = challenge->id;
+        else
+            EXPECT_EQ(std::get<ChallengeProgressUpdate>(directive).challengeID, challengeID);
+    }
+    void onAdaptiveBarQuickActionsDirective(
+        const GeminiLiveAdaptiveBarQuickActionsDirective& directive) override
+    {
+        events += QString::number(directive.actions.size()) + " chips";
+    }
+    void onSessionContextSupplement(const GeminiLiveSessionContextSupplement&) override
+    {
+        events += "supplement";
+    }
+    Json onDeepScreenAnalysisRequest(const GeminiLiveDeepScreenAnalysisRequest&) override
+    {
+        events += "screen";
+        return {{"result", "ok"}, {"status", "analysis_started"}};
+    }
+    Json onDeepThinkingRequest(const GeminiLiveDeepThinkingRequest& request) override
+    {
+        events += "think: " + nameOf(request.intent);
+        return {{"result", "ok"}, {"status", "thinking_started"}};
+    }
+    void onUsageSnapshot(const GeminiLiveUsageSnapshot&) override { ++usages; }
+
+    QStringList events, errors;
+    QString heard, said, handle, challengeID;
+    GeminiLiveTodoPlan plan;
+    qsizetype audioBytes = 0;
+    int usages = 0;
+};
+
+class LiveConversationTest : public SignedInTest {
+protected:
+    std::unique_ptr<QuillfernLiveClient> makeClient(QuillfernLiveProvider provider, Mode mode)
+    {
+        const QuillfernLiveClientSetup setup{.liveSessionID = "session",
+            .modelName = provider == QuillfernLiveProvider::Gemini ? "gemini-3.1-flash-live-preview"
+                                                                   : "gpt-realtime-2",
+            .activityDetectionMode = mode};
+        std::unique_ptr<QuillfernLiveClient> made;
+        if (provider == QuillfernLiveProvider::Gemini)
+            made = std::make_unique<GeminiLiveClient>(setup, geminiTokens, settings, clock);
+        else
+            made = std::make_unique<OpenAIRealtimeClient>(setup, openAITokens, &search, clock);
+        made->setListener(listener);
+        return made;
+    }
+    void connect(QuillfernLiveProvider provider, Mode mode, const QString& handle = {})
+    {
+        listener = {};
+        client = makeClient(provider, mode);
+        runTask([&](std::stop_token stop) { return client->connect(handle, stop); });
+    }
+    // Types a text and waits for the answer: what it brings, and a part of what is said.
+    void expectAnswer(const QString& text, const QString& event, const QString& said)
+    {
+        listener.events.clear();
+        listener.said.clear();
+        client->sendText(text);
+        EXPECT_TRUE(waitUntil([&] {
+            return listener.events.join(',') == event && listener.said.contains(said);
+        })) << qPrintable(text + "\nbrought: " + listener.events.join(',')
+            + "\nand said: " + listener.said);
+    }
+
+    SystemClock clock;
+    const LiveService live{
+        backend, [this](std::stop_token) -> Task<std::optional<QString>> { co_return token; }};
+    GeminiLiveTokenProvider geminiTokens{live, {address}, clock};
+    const OpenAIRealtimeTokenProvider openAITokens{live, {address}};
+    const OpenAIRealtimeWebSearchClient search{live};
+    Listener listener;
+    std::unique_ptr<QuillfernLiveClient> client;
+};
+
+// A tone as loud as a voice, then silence.
+QByteArray utterance(int sampleRate)
+{
+    QByteArray sound;
+    for (int index = 0; index < sampleRate * 2; ++index) {
+        const qint16 sample = index < sampleRate ? qint16(8000 * std::sin(index * 0.1)) : 0;
+        sound.append(reinterpret_cast<const char*>(&sample), sizeof sample);
+    }
+    return sound;
+}
+
+TEST_F(LiveConversationTest, TextsReachEveryTool)
+{
+    struct Case {
+        const char* text;
+        const char* event;
+        const char* said; // a part
+    };
+    const std::vector<Case> cases{{"make a plan for a blog", "think: plan", "plan"},
+        {"show me a guide for a blog", "guide", "blog"}, {"what's on my screen?", "screen", "look"},
+        {"show me the steps for a video", "plan", "message"}, {"done", "plan", "script"},
+        {"show me some chips", "3 chips", "these"},
+        {"compare two databases", "think: compare", "check"},
+        {"start a challenge to learn Spanish", "challenge", "thirty days"},
+        {"I have done a step of the challenge", "progress", "one more step"},
+        {"hide the plan", "plan hidden", "gone"}, {"hide the guide", "guide hidden", "gone"},
+        {"hide the chips", "0 chips", "gone"},
+        {"[quillfern end-of-session context supplement request]\nCall it.", "supplement", ""},
+        {"search the latest blog software", "", "I found"},
+        {"[quillfern delegated deep thinking result]\nUse it.\nSpeakable answer: Use one table.\n"
+         "Say only that.",
+            "", "Use one table."}};
+    for (const auto provider :
+        {QuillfernLiveProvider::Gemini, QuillfernLiveProvider::OpenAIRealtime}) {
+        connect(provider, Mode::ClientManaged);
+        for (const Case& c : cases) expectAnswer(c.text, c.event, c.said);
+        EXPECT_TRUE(listener.errors.isEmpty()) << qPrintable(listener.errors.join('\n'));
+        EXPECT_GT(listener.audioBytes, 0);
+    }
+}
+
+TEST_F(LiveConversationTest, AnswersSpeechAndStopsWhenInterrupted)
+{
+    for (const auto provider :
+        {QuillfernLiveProvider::Gemini, QuillfernLiveProvider::OpenAIRealtime})
+        for (const Mode mode : {Mode::ClientManaged, Mode::ServerAutomatic}) {
+            const bool isGemini = provider == QuillfernLiveProvider::Gemini;
+            const QByteArray sound = utterance(isGemini ? 16000 : Voice::sampleRate);
+            connect(provider, mode);
+            service.live().apply({.turns = {{.heard = "How long is it?",
+                                      .speech = "It takes a while to say all that there is to say "
+                                                "about this, so please be patient."}}});
+            client->sendActivityStart();
+            client->sendAudio(sound);
+            client->sendActivityEnd();
+            ASSERT_TRUE(waitUntil([&] { return listener.audioBytes > 0; }));
+            EXPECT_EQ(listener.heard, "How long is it?");
+
+            listener.said.clear();
+            client->sendActivityStart();
+            client->sendAudio(sound);
+            client->sendActivityEnd();
+            ASSERT_TRUE(waitUntil([&] { return listener.said.contains("Hello"); }))
+                << qPrintable(listener.said);
+            if (isGemini || mode == Mode::ServerAutomatic)
+                EXPECT_TRUE(listener.events.contains("interrupted"));
+            EXPECT_TRUE(listener.errors.isEmpty()) << qPrintable(listener.errors.join('\n'));
+        }
+}
+
+TEST_F(LiveConversationTest, GeminiGoesOnWhereTheConnectionBroke)
+{
+    connect(QuillfernLiveProvider::Gemini, Mode::ClientManaged);
+    expectAnswer("show me the steps for a blog", "plan", "blog");
+    const QString handle = listener.handle;
+    service.live().apply({.goAwaySeconds = 0.05});
+    ASSERT_TRUE(waitUntil([&] { return !listener.errors.isEmpty(); }));
+    EXPECT_TRUE(listener.events.contains("go away 0.05"));
+    EXPECT_TRUE(listener.errors.first().contains("1001"));
+
+    connect(QuillfernLiveProvider::Gemini, Mode::ClientManaged, handle);
+    expectAnswer("what is next?", "", "blog");
+    EXPECT_TRUE(waitUntil([&] { return listener.usages > 0; })); // when the sound has been played
+
+    service.live().apply({.refuseResumptions = 1});
+    EXPECT_THROW(connect(QuillfernLiveProvider::Gemini, Mode::ClientManaged, handle),
+        QuillfernLiveClientError);
+    connect(QuillfernLiveProvider::Gemini, Mode::ClientManaged, handle);
+}
+
+TEST_F(LiveConversationTest, ConfirmsAndClosesWhenATestWantsIt)
+{
+    for (const auto provider :
+        {QuillfernLiveProvider::Gemini, QuillfernLiveProvider::OpenAIRealtime}) {
+        service.live().apply({.holdConfirmations = true});
+        listener = {};
+        client = makeClient(provider, Mode::ClientManaged);
+        TaskSlot connecting;
+        connecting.start([this](std::stop_token stop) { return client->connect({}, stop); });
+        ASSERT_TRUE(waitUntil([this] { return service.live().openCount() == 1; }));
+        EXPECT_TRUE(connecting.isRunning());
+        service.live().apply({.holdConfirmations = false});
+        ASSERT_TRUE(waitUntil([&] { return !connecting.isRunning(); }));
+
+        service.live().apply({.closeCode = 1011, .closeReason = "Overloaded"});
+        ASSERT_TRUE(waitUntil([&] { return !listener.errors.isEmpty(); }));
+        EXPECT_TRUE(listener.errors.first().contains("1011, reason: Overloaded"))
+            << qPrintable(listener.errors.first());
+        client.reset();
+        EXPECT_TRUE(waitUntil([this] { return service.live().openCount() == 0; }));
+    }
+}
+
+}
