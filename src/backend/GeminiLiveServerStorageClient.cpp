@@ -1,0 +1,58 @@
+#include "GeminiLiveServerStorageClient.h"
+
+#include "base/JsonText.h"
+#include "base/Localized.h"
+#include "base/Text.h"
+
+Task<Json> GeminiLiveServerStorageClient::postJson(
+    const char* path, Json body, QString accessToken, std::stop_token stop) const
+{
+    HttpRequest request = m_backend.request(path, std::nullopt, body);
+    if (!request.url.isValid())
+        throw GeminiLiveServerStorageError(localized("Could not build server storage URL."));
+    request.headers.emplace_back("Authorization", "Bearer " + accessToken.toUtf8());
+    const HttpReply reply = co_await m_backend.http.send(std::move(request), stop);
+    if (!reply.isSuccess())
+        throw GeminiLiveServerStorageError(
+            fillFormat(
+                localized("Server storage request failed (%d)."), {QString::number(reply.status)}),
+            {.statusCode = reply.status});
+    co_return parseJson(reply.body);
+}
+
+Task<ChallengeRecord> GeminiLiveServerStorageClient::syncChallenge(
+    ChallengeRecord record, QString accessToken, std::stop_token stop) const
+{
+    const auto reply =
+        co_await post(StorageRoutes::challengeSync, {record}, std::move(accessToken), stop);
+    co_return reply.record.value_or(record);
+}
+
+Task<QuillfernWorkingContextSnapshot> GeminiLiveServerStorageClient::syncWorkingContext(
+    QuillfernWorkingContextSnapshot context, QString accessToken, std::stop_token stop) const
+{
+    const auto reply =
+        co_await post(StorageRoutes::workingContextSync, {context}, std::move(accessToken), stop);
+    co_return reply.context.value_or(context);
+}
+
+Task<QuillfernUserProfileSnapshot> GeminiLiveServerStorageClient::syncUserProfile(
+    QuillfernUserProfileSnapshot profile, QString accessToken, std::stop_token stop) const
+{
+    const auto reply =
+        co_await post(StorageRoutes::userProfileSync, {profile}, std::move(accessToken), stop);
+    co_return reply.profile.value_or(profile);
+}
+
+Task<std::vector<ChallengeRecord>> GeminiLiveServerStorageClient::loadServerChallengeRecords(
+    QString accessToken, std::stop_token stop) const
+{
+    try {
+        co_return (co_await post(StorageRoutes::challengeList, {}, accessToken, stop)).records;
+    } catch (const GeminiLiveServerStorageError& error) {
+        if (error.statusCode != 404) throw;
+    }
+    const auto reply = co_await post(StorageRoutes::challengeLoad, {}, accessToken, stop);
+    if (!reply.record) co_return {};
+    co_return {*reply.record};
+}

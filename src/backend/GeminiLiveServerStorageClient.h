@@ -1,0 +1,42 @@
+#pragma once
+
+#include "Backend.h"
+#include "StorageRoutes.h"
+
+// A status other than success is in statusCode, and nothing else of the reply is told.
+class GeminiLiveServerStorageError : public BackendError {
+    using BackendError::BackendError;
+};
+
+// Stores and loads what the user makes. Takes any access token, an empty one, too: who has none
+// doesn't ask.
+class GeminiLiveServerStorageClient {
+public:
+    explicit GeminiLiveServerStorageClient(Backend backend) : m_backend(std::move(backend)) { }
+
+    template <typename Request, typename Response>
+    Task<Response> post(StorageRoute<Request, Response> route, std::type_identity_t<Request> body,
+        QString accessToken, std::stop_token stop) const
+    {
+        co_return fromJson<Response>(
+            co_await postJson(route.path, toJson(body), std::move(accessToken), stop));
+    }
+
+    // What is stored now.
+    Task<ChallengeRecord> syncChallenge(
+        ChallengeRecord record, QString accessToken, std::stop_token stop) const;
+    Task<QuillfernWorkingContextSnapshot> syncWorkingContext(
+        QuillfernWorkingContextSnapshot context, QString accessToken, std::stop_token stop) const;
+    Task<QuillfernUserProfileSnapshot> syncUserProfile(
+        QuillfernUserProfileSnapshot profile, QString accessToken, std::stop_token stop) const;
+
+    // Older servers keep one challenge only, and have another route for it.
+    Task<std::vector<ChallengeRecord>> loadServerChallengeRecords(
+        QString accessToken, std::stop_token stop) const;
+
+private:
+    Task<Json> postJson(
+        const char* path, Json body, QString accessToken, std::stop_token stop) const;
+
+    Backend m_backend;
+};
