@@ -4,6 +4,8 @@
 #include "base/Failure.h"
 #include "base/Localized.h"
 
+#include <cmath>
+
 // How a live session is set up with the model, and kept connected.
 
 using Status = GeminiLiveSessionStatus;
@@ -82,6 +84,7 @@ QuillfernLiveClientSetup LiveSessionManager::nextSetup() const
 void LiveSessionManager::handleGoAway(std::optional<double> secondsLeft)
 {
     if (!m_state.isActive()) return;
+    if (secondsLeft && !std::isfinite(*secondsLeft)) secondsLeft = std::nullopt;
     const char* const format =
         "The Live provider is rotating this connection%@. Reconnecting automatically.";
     const QString title = titleText(m_state.liveProvider());

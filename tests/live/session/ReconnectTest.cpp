@@ -2,11 +2,6 @@
 
 namespace {
 
-class PushToTalkTest : public SessionTest {
-protected:
-    PushToTalkTest() : SessionTest("pushToTalk") { }
-};
-
 TEST_F(SessionTest, LostConnectionIsReplacedWithWhatWasSaid)
 {
     goLive();
@@ -50,7 +45,7 @@ TEST_F(SessionTest, TimeLeftDecidesWhenToReconnect)
 {
     for (const auto& [secondsLeft, delay] :
         std::vector<std::pair<std::optional<double>, std::chrono::milliseconds>>{{60, 45s},
-            {16.5, 1500ms}, {16, 1s}, {-5, 1s}, {std::nullopt, 3s}, {std::nan(""), 1s},
+            {16.5, 1500ms}, {16, 1s}, {-5, 1s}, {std::nullopt, 3s}, {std::nan(""), 3s},
             {1e300, 86385s}}) {
         goLive();
         const int clients = clientCount;

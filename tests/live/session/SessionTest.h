@@ -110,3 +110,8 @@ protected:
     Json lastUsage;
     std::unique_ptr<LiveSessionManager> session;
 };
+
+class PushToTalkTest : public SessionTest {
+protected:
+    PushToTalkTest() : SessionTest("pushToTalk") { }
+};

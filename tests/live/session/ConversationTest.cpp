@@ -1,0 +1,271 @@
+#include "SessionTest.h"
+
+namespace {
+
+TEST_F(SessionTest, OnlyALastingLoudVoiceInterruptsTheModel)
+{
+    struct Buffer {
+        double level;
+        double seconds;
+    };
+    struct Case {
+        std::vector<Buffer> buffers;
+        bool isInterrupted;
+    };
+    for (const Case& c : {Case{{{0.5, 0.2}, {0.5, 0.05}}, true}, {{{0.17, 1}}, false},
+             {{{0.5, 0.1}, {0.5, 0.1}, {0.1, 0.1}, {0.5, 0.1}}, false}}) {
+        goLive();
+        modelSays("Listen", 5s);
+        EXPECT_TRUE(microphone.isSuppressed);
+        for (const Buffer& buffer : c.buffers)
+            microphone.listener->onAudioSuppressed(buffer.level, buffer.seconds);
+        EXPECT_EQ(playback.queued == 0, c.isInterrupted);
+        EXPECT_EQ(microphone.isSuppressed, !c.isInterrupted);
+        EXPECT_EQ(session->state().suppressedEchoAudioChunkCount(), qint64(c.buffers.size()));
+        session->stop();
+    }
+}
+
+TEST_F(SessionTest, MicrophoneStaysSuppressedWhileQueuedSpeechPlays)
+{
+    goLive();
+    modelSays("Twenty seconds, sent at once", 20s);
+    run(19s);
+    EXPECT_TRUE(microphone.isSuppressed);
+    run(2s); // the end was never reported
+    EXPECT_FALSE(microphone.isSuppressed);
+}
+
+TEST_F(SessionTest, RoomEchoesAfterTheVoice)
+{
+    goLive();
+    modelSays("Hello");
+    playback.listener->onPlaybackActivityChanged(true);
+    playback.listener->onPlaybackActivityChanged(false);
+    userSays("Hello"); // the echo
+    EXPECT_TRUE(microphone.isSuppressed);
+    EXPECT_EQ(session->state().latestInputTranscript(), "");
+    run(900ms);
+    EXPECT_FALSE(microphone.isSuppressed);
+
+    // Who interrupts is heard from the first word.
+    modelSays("Again", 5s);
+    microphone.listener->onAudioSuppressed(1, 1);
+    playback.listener->onPlaybackActivityChanged(false);
+    EXPECT_FALSE(microphone.isSuppressed);
+}
+
+TEST_F(SessionTest, ShortAnswerLeavesNoSpeakingPhaseBehind)
+{
+    goLive();
+    modelSays("Yes");
+    model().onModelTurnComplete();
+    playback.listener->onPlaybackActivityChanged(true);
+    EXPECT_EQ(phase(), Phase::Speaking);
+    playback.listener->onPlaybackActivityChanged(false);
+    EXPECT_EQ(phase(), Phase::Listening);
+
+    model().onOutputTranscript(", of course."); // late
+    EXPECT_EQ(phase(), Phase::Listening);
+    EXPECT_TRUE(session->state().latestOutputTranscript().endsWith("of course."));
+}
+
+TEST_F(SessionTest, WaitingShowsASearchOnlyWhereThereMayBeOne)
+{
+    goLive();
+    userSays("What is the latest news?");
+    run(800ms);
+    EXPECT_EQ(phase(), Phase::Searching);
+    model().onModelProgress(GeminiLiveModelProgressKind::ModelTurn);
+    EXPECT_EQ(phase(), Phase::Thinking) << "only the words suggested it";
+    model().onModelProgress(GeminiLiveModelProgressKind::SearchGrounding);
+    model().onModelProgress(GeminiLiveModelProgressKind::ModelTurn);
+    EXPECT_EQ(phase(), Phase::Searching) << "the provider did search";
+    run(90s);
+    EXPECT_EQ(phase(), Phase::Listening) << "no answer came";
+}
+
+TEST_F(SessionTest, ChipCutsOffTheRunningAnswerAndGetsItsOwn)
+{
+    goLive();
+    modelSays("An old answer", 5s);
+    EXPECT_TRUE(session->requests().sendAdaptiveBarQuickAction(
+        GeminiLiveAdaptiveBarQuickActionID::ExplainWhy, "Why?"));
+    EXPECT_EQ(playback.queued, 0);
+    EXPECT_TRUE(client->texts[0].contains("Reason: adaptive-bar quick action explainWhy"));
+    EXPECT_TRUE(client->texts[1].contains("the native \"Why?\" quick action chip"));
+    EXPECT_TRUE(client->texts[1].contains("Action id: explainWhy\n"));
+    modelSays("that goes on");
+    model().onTodoPlanDirective({.plan = GeminiLiveTodoPlan{"Old", {}, {{"a", "A", {}, {}}}}});
+    EXPECT_EQ(playback.queued, 0);
+    EXPECT_FALSE(todo.plan);
+    model().onModelTurnComplete();
+    EXPECT_EQ(phase(), Phase::Thinking) << "the chip's answer is still to come";
+    modelSays("Because");
+    EXPECT_GT(playback.queued, 0);
+    model().onModelTurnComplete();
+    EXPECT_EQ(phase(), Phase::Listening);
+}
+
+TEST_F(SessionTest, TypedPromptComesWithWhatTheUserWorksIn)
+{
+    EXPECT_FALSE(session->requests().sendTypedPrompt("too early"));
+    goLive();
+    EXPECT_FALSE(session->requests().sendTypedPrompt(" \n"));
+    EXPECT_TRUE(session->requests().sendTypedPrompt("  Help me "));
+    ASSERT_EQ(client->texts.size(), 2);
+    EXPECT_TRUE(client->texts[0].endsWith("Reason: typed prompt\n\nForeground app: Editor"));
+    EXPECT_EQ(client->texts[1], "Help me");
+    EXPECT_EQ(phase(), Phase::Thinking);
+    EXPECT_EQ(session->state().latestInputTranscript(), "Help me");
+    session->setLivePaused(true);
+    EXPECT_FALSE(session->requests().sendTypedPrompt("while paused"));
+}
+
+TEST_F(SessionTest, PausedSessionNeitherHearsNorSpeaks)
+{
+    goLive();
+    session->setLivePaused(true);
+    EXPECT_TRUE(microphone.isMuted);
+    EXPECT_FALSE(session->latestScreenAnalysisJPEGFrameData());
+    modelSays("Are you there?");
+    userSays("no");
+    screen.listener->onJPEGFrame("secret");
+    EXPECT_EQ(playback.queued, 0);
+    EXPECT_TRUE(session->state().fullSessionTranscript().isEmpty());
+    EXPECT_FALSE(client->log.contains("frame"));
+    model().onModelTurnComplete();
+    session->setLivePaused(false);
+    EXPECT_FALSE(microphone.isMuted);
+    EXPECT_TRUE(session->latestScreenAnalysisJPEGFrameData());
+    modelSays("Welcome back");
+    EXPECT_GT(playback.queued, 0);
+}
+
+TEST_F(PushToTalkTest, TalkKeyInterruptsAndBracketsTheSpeech)
+{
+    goLive();
+    modelSays("Blah", 5s);
+    session->setMicrophoneMuted(false);
+    EXPECT_EQ(playback.queued, 0);
+    microphone.listener->onAudioActivityStart();
+    EXPECT_TRUE(client->lastText().contains("Reason: user speech started"));
+    microphone.listener->onAudioData("voice");
+    session->setMicrophoneMuted(true);
+    microphone.listener->onAudioActivityEnd();
+    EXPECT_EQ(client->log, QStringList({"start", "audio", "end"}));
+}
+
+TEST_F(SessionTest, SilentUserIsInvitedOnce)
+{
+    goLive();
+    run(4s);
+    EXPECT_TRUE(client->lastText().startsWith("[quillfern starter nudge]"));
+    EXPECT_TRUE(client->lastText().contains("in hands-free mode"));
+    modelSays("What are you up to?");
+    model().onModelTurnComplete();
+    session->setLivePaused(true);
+    session->setLivePaused(false);
+    run(10s);
+    EXPECT_EQ(client->texts.size(), 1);
+    session->stop();
+
+    goLive();
+    run(3s);
+    userSays("Hi");
+    run(10s);
+    EXPECT_TRUE(client->texts.isEmpty());
+}
+
+TEST_F(SessionTest, GuideOpensItsOwnSession)
+{
+    session->applySessionContext(
+        "Guide text", {}, {.name = "Blog", .summary = {}, .slug = "blog", .launchID = "l1"});
+    goLive();
+    run(900ms);
+    EXPECT_TRUE(client->lastText().startsWith("[quillfern guide start request]\nThe user just "
+                                              "started \"Blog\" from quillfern."));
+    EXPECT_TRUE(client->lastText().contains("Name: Blog\nSlug: blog\n\nCurrent visible native"));
+    EXPECT_EQ(usage.last(), "project_template_guide_started");
+    EXPECT_EQ(lastUsage["template_launch_id"], "l1");
+    EXPECT_TRUE(usage.contains("project_template_session_started"));
+    run(10s);
+    EXPECT_EQ(client->texts.size(), 1);
+}
+
+TEST_F(SessionTest, OpenAIsPiecesBecomeWholeWords)
+{
+    session->setCanSelectOpenAIRealtimeProvider(true);
+    session->selectLiveProvider(Provider::OpenAIRealtime);
+    goLive();
+    for (const char* piece : {"Hel", "lo", "!"}) model().onOutputTranscript(piece);
+    model().onModelTurnComplete();
+    model().onModelProgress(GeminiLiveModelProgressKind::ModelTurn);
+    run(5s);
+    for (const char* piece : {"How", " are", " you?"}) model().onOutputTranscript(piece);
+    EXPECT_EQ(session->state().latestOutputTranscript(), "Hello!\nHow are you?");
+}
+
+TEST_F(SessionTest, DelegatedWorkIsDoneOncePerConnection)
+{
+    const GeminiLiveDeepScreenAnalysisRequest first{QUuid::createUuid(), "Read this", {}};
+    const auto ask = [this](const GeminiLiveDeepScreenAnalysisRequest& request) {
+        return model().onDeepScreenAnalysisRequest(request)["status"].get<std::string>();
+    };
+    goLive();
+    EXPECT_EQ(ask(first), "coordinator_unavailable");
+    int asked = 0;
+    session->onDeepScreenAnalysisRequested = [&](const auto&) { ++asked; };
+    EXPECT_EQ(ask(first), "analysis_started");
+    EXPECT_EQ(phase(), Phase::Thinking);
+    EXPECT_EQ(ask({QUuid::createUuid(), "Again", {}}), "analysis_in_flight");
+    session->finishDelegatedScreenAnalysis(first.id);
+    EXPECT_EQ(ask(first), "cooldown");
+    run(2500ms);
+    EXPECT_EQ(ask(first), "analysis_started");
+    EXPECT_TRUE(session->isDelegatedScreenAnalysisCurrent(first.id));
+    EXPECT_FALSE(session->sendDelegatedScreenAnalysisStatus("  "));
+    EXPECT_TRUE(session->sendDelegatedScreenAnalysisStatus(" Still reading "));
+    EXPECT_EQ(client->lastText(), "[quillfern delegated screen analysis status]\nStill reading");
+    loseConnection();
+    run(3s);
+    EXPECT_FALSE(session->isDelegatedScreenAnalysisCurrent(first.id));
+    EXPECT_EQ(ask(first), "analysis_started");
+    EXPECT_EQ(asked, 3);
+    session->setLivePaused(true);
+    EXPECT_EQ(ask(first), "model_output_ignored");
+    EXPECT_EQ(lastUsage["success"], false);
+}
+
+TEST_F(SessionTest, PlanOfDeepThinkingIsNotOverwritten)
+{
+    const auto plan = [](const QString& title) {
+        return GeminiLiveTodoPlanDirective{
+            .plan = GeminiLiveTodoPlan{title, {}, {{"a", "A", {}, {}}}}};
+    };
+    goLive();
+    session->suppressTodoPlanUpdatesForDeepThinkingHandoff();
+    model().onTodoPlanDirective(plan("The model's"));
+    EXPECT_FALSE(todo.plan);
+    session->stop();
+    goLive();
+    model().onTodoPlanDirective(plan("The next session's"));
+    EXPECT_TRUE(todo.plan);
+}
+
+TEST_F(SessionTest, ChallengeToolKeepsAPausedChallengesProgress)
+{
+    goLive();
+    ChallengeRecord record = ChallengeRecord{};
+    record.id = "run";
+    record.title = "Run";
+    record.totalDays = 10;
+    model().onChallengeMilestoneDirective(record);
+    ASSERT_TRUE(challenges.activeChallenge()());
+    challenges.pause("run");
+    EXPECT_FALSE(challenges.activeChallenge()());
+    model().onChallengeMilestoneDirective(record);
+    EXPECT_TRUE(challenges.activeChallenge()());
+}
+
+}

@@ -1,0 +1,147 @@
+#include "SessionTest.h"
+
+namespace {
+
+using SummaryState = GeminiLiveSessionSummaryState;
+
+class SummaryTest : public SessionTest {
+protected:
+    void end()
+    {
+        session->endSessionWithSummary();
+        run();
+    }
+    static GeminiLiveSessionSummary summaryOf(const QString& text)
+    {
+        GeminiLiveSessionSummary summary;
+        summary.summaryText = text;
+        return summary;
+    }
+};
+
+TEST_F(SummaryTest, AsksTheModelThenTheServiceAndKeepsTheResult)
+{
+    std::vector<UserProfileFact> facts;
+    session->onUserProfileFacts = [&](const auto& learned, UserProfileProvenance) {
+        facts = learned;
+    };
+    std::vector<GeminiLiveWorkflowMemoryEntry> memory;
+    session->onWorkflowMemoryEntriesChanged = [&](const auto& entries) { memory = entries; };
+    goLive();
+    userSays("We set up the editor");
+    modelSays("Indeed", 10s);
+    run(125s);
+    end();
+    EXPECT_EQ(status(), Status::Stopping);
+    EXPECT_EQ(playback.queued, 0);
+    EXPECT_TRUE(microphone.isMuted);
+    EXPECT_TRUE(client->lastText().startsWith("[quillfern end-of-session context supplement"));
+    modelSays("and another thing"); // nobody listens any more
+    EXPECT_EQ(playback.queued, 0);
+    EXPECT_EQ(phase(), Phase::Thinking);
+
+    model().onSessionContextSupplement({.visualContextNotes = {"An editor"}});
+    run();
+    EXPECT_EQ(summaryRequest.liveContextSupplement->visualContextNotes, QStringList{"An editor"});
+    EXPECT_EQ(summaryRequest.durationText, "2 min 5 sec");
+    EXPECT_TRUE(summaryRequest.fullSessionTranscriptText.startsWith("You: We set up the editor"));
+    EXPECT_EQ(
+        summaryRequest.currentTodoPlanSummaryText, "No native todo plan is currently visible.");
+
+    auto summary = summaryOf("The editor works.");
+    const QString milestone =
+        GeminiLiveWorkflowMilestone::catalog(GeminiLiveSessionWorkflowID::LocalSetup)[0].id;
+    summary.memoryUpdate = {{milestone}, "Write"};
+    summary.profileFacts.resize(1);
+    canonicalSummary.resolve(summary);
+    run();
+    EXPECT_EQ(status(), Status::Disconnected);
+    EXPECT_EQ(session->state().sessionSummaryState().phase, SummaryState::Available);
+    ASSERT_EQ(history.size(), 1u);
+    EXPECT_EQ(history[0].endReason, "user_summarized");
+    EXPECT_EQ(history[0].summary->summaryText, "The editor works.");
+    EXPECT_EQ(facts.size(), 1u);
+    ASSERT_EQ(memory.size(), 1u);
+    EXPECT_EQ(memory[0].completedMilestoneIDs, QStringList{milestone});
+    expectAllClosed();
+
+    goLive();
+    EXPECT_TRUE(client->setup.sessionContextText.contains(memory[0].workflowMemoryPromptText()))
+        << "the next session builds on it";
+}
+
+TEST_F(SummaryTest, FallsBackToWhatThisComputerKnows)
+{
+    struct Case {
+        const char* name;
+        bool hasTranscript;
+        std::function<void()> service;
+        QString endReason;
+        SummaryState::Phase phase;
+    };
+    for (const Case& c :
+        {Case{"late", true, [&] { run(12s); }, "summary_fallback", SummaryState::Available},
+            {"failed", true, [&] { canonicalSummary.fail(std::runtime_error("500")); },
+                "summary_canonical_failed", SummaryState::Available},
+            {"nothing known", false, [&] { run(12s); }, "summary_timeout", SummaryState::Failed}}) {
+        canonicalSummary = {};
+        history.clear();
+        goLive();
+        if (c.hasTranscript) userSays("Hello");
+        model().onTodoPlanDirective(
+            {.plan = c.hasTranscript ? std::optional(GeminiLiveTodoPlan{"Plan", {},
+                                           {{"t1", "Test", {}, GeminiLiveTodoTaskStatus::Done}}})
+                                     : std::nullopt});
+        end();
+        model().onModelTurnComplete(); // without calling the tool
+        run();
+        c.service();
+        run();
+        EXPECT_EQ(status(), Status::Disconnected) << c.name;
+        EXPECT_EQ(session->state().sessionSummaryState().phase, c.phase) << c.name;
+        EXPECT_EQ(lastUsage["end_reason"], c.endReason.toStdString()) << c.name;
+        if (c.hasTranscript) {
+            EXPECT_EQ(history[0].summary->completedItems, QStringList{"Test"}) << c.name;
+        } else {
+            EXPECT_TRUE(history.empty()) << c.name;
+            EXPECT_EQ(session->state().sessionSummaryState().message,
+                "Gemini Live did not return a text summary before the session closed.");
+        }
+        canonicalSummary.resolve(summaryOf("too late"));
+        run(20s);
+    }
+}
+
+TEST_F(SummaryTest, SecondCommandIsAPlainStop)
+{
+    goLive();
+    userSays("Hello");
+    end();
+    session->endSessionWithSummary();
+    EXPECT_EQ(status(), Status::Disconnected);
+    EXPECT_EQ(session->state().sessionSummaryState(), SummaryState());
+    EXPECT_EQ(history.at(0).endReason, "user_stopped");
+    EXPECT_EQ(history.at(0).summary, std::nullopt);
+    run(20s);
+    EXPECT_EQ(history.size(), 1u);
+}
+
+TEST_F(SummaryTest, DiscardedSessionLeavesNoHistory)
+{
+    goLive();
+    userSays("Forget it");
+    session->discardSession();
+    EXPECT_TRUE(history.empty());
+    EXPECT_EQ(lastUsage["end_reason"], "developer_discarded");
+}
+
+TEST_F(SummaryTest, ClearingTheSummaryEndsASessionThatWaitedForIt)
+{
+    goLive();
+    end();
+    session->clearSessionSummary();
+    EXPECT_EQ(status(), Status::Disconnected);
+    expectAllClosed();
+}
+
+}
