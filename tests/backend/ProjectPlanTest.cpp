@@ -195,16 +195,16 @@ TEST_F(ProjectPlanTest, SilenceEndsAPlanButDurationDoesNot)
     ServiceReply slow = events("");
     slow.stream = [&](ServiceReply::Write write, std::stop_token stop) -> Task<> {
         SystemClock clock;
-        for (int count = 0; count < 12; ++count) {
+        for (int count = 0; count < 60; ++count) {
             write(": still here\n");
-            co_await clock.sleep(50ms, stop);
+            co_await clock.sleep(25ms, stop);
         }
         write(done);
         co_await Promise<bool>().result(stop);
     };
     reply = slow;
     HttpRequest request = client.makeRequest(goal, "token");
-    request.timeout = 300ms;
+    request.timeout = 1s;
     const auto ask = [&](std::stop_token stop) { return client.requestPlan(request, {}, stop); };
     EXPECT_EQ(failureOf(ask), "done");
     reply.stream = [](ServiceReply::Write write, std::stop_token stop) -> Task<> {
