@@ -10,11 +10,12 @@ class PrivateDisplay {
 public:
     enum class WindowManager { None, Openbox };
 
-    explicit PrivateDisplay(WindowManager manager = WindowManager::None)
+    explicit PrivateDisplay(
+        WindowManager manager = WindowManager::None, const QString& screen = "1280x800x24")
     {
         // The server writes the number of the free display that it found once it is ready.
         start(m_server, "Xvfb",
-            {"-displayfd", "1", "-screen", "0", "1280x800x24", "-nolisten", "tcp", "-noreset"});
+            {"-displayfd", "1", "-screen", "0", screen, "-nolisten", "tcp", "-noreset"});
         while (!m_server.canReadLine())
             if (!m_server.waitForReadyRead(20000)) throw std::runtime_error("Xvfb did not start");
         qputenv("DISPLAY", ":" + m_server.readLine().trimmed());

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "GeminiLiveHoldShortcut.h"
+#include "base/Published.h"
+#include "base/Settings.h"
+
+class GlobalKeyboard;
+struct KeyboardEvent;
+
+enum class ShortcutTransition { Pressed, Released };
+
+// The shortcuts that work while another application is in front: next step, next card, and the
+// chord that is held to talk.
+class GeminiLiveShortcutMonitor {
+public:
+    explicit GeminiLiveShortcutMonitor(Settings& settings);
+    ~GeminiLiveShortcutMonitor();
+
+    // Does nothing while it runs. Where the desktop offers no global keys it may be tried again.
+    void start();
+    // Forgets a held chord without telling of its release.
+    void stop();
+
+    void beginHoldShortcutRecording();
+    void cancelHoldShortcutRecording();
+    void setHoldShortcut(GeminiLiveHoldShortcut shortcut);
+
+    std::function<void()> nextStepShortcutPublisher;
+    std::function<void()> nextCardShortcutPublisher;
+    std::function<void(ShortcutTransition)> geminiLivePushToTalkPublisher;
+
+    Published<bool> isGeminiLivePushToTalkPressed;
+    Published<bool> isPushToTalkAvailable;
+    Published<GeminiLiveHoldShortcut> holdShortcut;
+    Published<bool> isRecordingHoldShortcut;
+    Published<std::optional<QString>> holdShortcutRecordingPreviewText;
+    Published<std::optional<QString>> holdShortcutRecordingErrorText;
+
+private:
+    void handleEvent(const KeyboardEvent& event);
+    void handleHoldShortcutRecordingEvent(const KeyboardEvent& event);
+    void setPushToTalkPressed(bool isPressed);
+
+    Settings& m_settings;
+    std::unique_ptr<GlobalKeyboard> m_keyboard;
+    bool m_hasReportedFailure = false;
+    GeminiLiveHoldShortcut m_recordingCandidate; // the largest chord of this recording
+};

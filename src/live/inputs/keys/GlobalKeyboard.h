@@ -1,0 +1,44 @@
+#pragma once
+
+#include "GeminiLiveHoldShortcut.h"
+#include "platform/linux/Xcb.h"
+
+#include <QSocketNotifier>
+
+#include <bitset>
+
+struct KeyboardEvent {
+    enum class Type { KeyDown, KeyUp, ModifiersChanged };
+    Type type = Type::KeyDown;
+    int keyCode = 0; // the key's position, whatever the layout prints on it
+    HeldModifiers modifiers;
+};
+
+// Sees every key of the desktop, whichever application has the focus, and takes none from it.
+class GlobalKeyboard : public QObject {
+public:
+    using Listener = std::function<void(const KeyboardEvent&)>;
+
+    // Null when the desktop doesn't offer it. `onLost` is called when the display has gone. Both
+    // may destroy this object.
+    static std::unique_ptr<GlobalKeyboard> open(Listener listener, std::function<void()> onLost);
+
+private:
+    using KeySet = std::bitset<256>;
+
+    GlobalKeyboard(XcbConnection connection, Listener listener, std::function<void()> onLost);
+    void readEvents();
+    void handleEvent(const xcb_generic_event_t& event);
+    void setHeld(int keyCode, bool isHeld);
+    void readModifierKeys();
+    KeySet readHeldKeys() const;
+    HeldModifiers heldModifiers() const;
+
+    XcbConnection m_connection;
+    Listener m_listener;
+    std::function<void()> m_onLost;
+    // Keys without a modifier of ours, such as Caps Lock, are not reported.
+    std::map<int, std::optional<GeminiLiveShortcutModifier>> m_modifierKeys;
+    KeySet m_held;
+    QSocketNotifier m_notifier;
+};

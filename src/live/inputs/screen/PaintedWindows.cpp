@@ -1,0 +1,123 @@
+#include "PaintedWindows.h"
+
+#include "WindowQueries.h"
+
+#include <set>
+
+namespace {
+
+// Whether the windows were drawn apart from the screen before this program asked for it.
+bool isDesktopComposed(xcb_connection_t* connection)
+{
+    const xcb_atom_t selection = atomNamed(connection, "_NET_WM_CM_S0");
+    const XcbReply<xcb_get_selection_owner_reply_t> reply(xcb_get_selection_owner_reply(
+        connection, xcb_get_selection_owner(connection, selection), nullptr));
+    return reply && reply->owner;
+}
+
+}
+
+PaintedWindows::PaintedWindows(xcb_connection_t* connection)
+    : m_connection(connection)
+    , m_isDesktopComposed(isDesktopComposed(connection))
+{
+    xcb_discard_reply(connection, xcb_damage_query_version(connection, 1, 1).sequence);
+    const uint32_t events = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY;
+    xcb_change_window_attributes(connection, rootWindow(connection), XCB_CW_EVENT_MASK, &events);
+}
+
+bool PaintedWindows::update(const Sizes& windows, bool isNeeded)
+{
+    const bool isFirstLook = std::exchange(m_isFirstLook, false);
+    if (isFirstLook && m_isDesktopComposed) {
+        m_painted = windows;
+        return true;
+    }
+    // The redirection made all windows new at first.
+    if (!isFirstLook && !isNeeded) {
+        readWindowChanges();
+        return true;
+    }
+
+    std::set<xcb_window_t> complete;
+    for (const auto& [window, progress] : m_painting)
+        if (isComplete(window, progress)) complete.insert(window);
+    // What a window uncovers by moving or closing counts as painted, too.
+    const bool isProgressDoubtful = readWindowChanges();
+
+    bool wasAnyAsked = false;
+    for (const auto& [window, size] : windows) {
+        if (const auto known = m_painted.find(window);
+            known != m_painted.end() && known->second == size)
+            continue;
+        m_painted.erase(window);
+        if (complete.contains(window) && !isProgressDoubtful) {
+            m_painted[window] = size;
+            endProgress(window);
+        } else if (isProgressDoubtful || !m_painting.contains(window)) {
+            endProgress(window);
+            askToPaint(window);
+            wasAnyAsked = true;
+        }
+    }
+    return !wasAnyAsked;
+}
+
+bool PaintedWindows::readWindowChanges()
+{
+    bool hasChanged = false;
+    while (const XcbReply<xcb_generic_event_t> event{xcb_poll_for_event(m_connection)}) {
+        const int type = event->response_type & 0x7f;
+        if (type == XCB_UNMAP_NOTIFY) {
+            const auto window = reinterpret_cast<const xcb_unmap_notify_event_t&>(*event).window;
+            m_painted.erase(window);
+            endProgress(window);
+        }
+        hasChanged |= type == XCB_UNMAP_NOTIFY || type == XCB_CONFIGURE_NOTIFY;
+    }
+    return hasChanged;
+}
+
+void PaintedWindows::askToPaint(xcb_window_t window)
+{
+    const Progress progress = {xcb_generate_id(m_connection), xcb_generate_id(m_connection)};
+    m_painting.emplace(window, progress);
+    xcb_xfixes_create_region(m_connection, progress.painted, 0, nullptr);
+    xcb_damage_create(m_connection, progress.damage, window, XCB_DAMAGE_REPORT_LEVEL_NON_EMPTY);
+    xcb_damage_subtract(m_connection, progress.damage, 0, 0); // it begins with the whole window
+
+    for (std::vector<xcb_window_t> level = {window}; !level.empty();) {
+        for (const xcb_window_t part : level) xcb_clear_area(m_connection, true, part, 0, 0, 0, 0);
+        const auto families = childWindows(m_connection, level);
+        level.clear();
+        for (const auto& children : families)
+            std::ranges::copy(children, std::back_inserter(level));
+    }
+}
+
+bool PaintedWindows::isComplete(xcb_window_t window, const Progress& progress)
+{
+    const xcb_xfixes_region_t recent = xcb_generate_id(m_connection);
+    const xcb_xfixes_region_t missing = xcb_generate_id(m_connection);
+    const xcb_rectangle_t withoutBorder = {0, 0, 0x7fff, 0x7fff};
+    xcb_xfixes_create_region(m_connection, recent, 0, nullptr);
+    xcb_damage_subtract(m_connection, progress.damage, 0, recent);
+    xcb_xfixes_union_region(m_connection, progress.painted, recent, progress.painted);
+    xcb_xfixes_set_region(m_connection, recent, 1, &withoutBorder);
+    xcb_xfixes_create_region_from_window(m_connection, missing, window, XCB_SHAPE_SK_BOUNDING);
+    xcb_xfixes_intersect_region(m_connection, missing, recent, missing);
+    xcb_xfixes_subtract_region(m_connection, missing, progress.painted, missing);
+    const XcbReply<xcb_xfixes_fetch_region_reply_t> reply(xcb_xfixes_fetch_region_reply(
+        m_connection, xcb_xfixes_fetch_region(m_connection, missing), nullptr));
+    xcb_xfixes_destroy_region(m_connection, recent);
+    xcb_xfixes_destroy_region(m_connection, missing);
+    return reply && xcb_xfixes_fetch_region_rectangles_length(reply.get()) == 0;
+}
+
+void PaintedWindows::endProgress(xcb_window_t window)
+{
+    const auto ended = m_painting.extract(window);
+    if (!ended) return;
+    xcb_damage_destroy(m_connection, ended.mapped().damage);
+    xcb_xfixes_destroy_region(m_connection, ended.mapped().painted);
+}

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "platform/linux/Xcb.h"
+
+#include <QSize>
+
+#include <map>
+#include <xcb/damage.h>
+
+// Tells which windows have painted themselves since they appeared or changed their size. Until then
+// a window shows old pixels of the screen, and those may be another's.
+class PaintedWindows {
+public:
+    // To be made before the windows are redirected.
+    explicit PaintedWindows(xcb_connection_t* connection);
+
+    using Sizes = std::map<xcb_window_t, QSize>;
+    // To be called before each look at the windows. False when some were asked to paint themselves
+    // just now, and should get a moment for it. `isNeeded` says whether contains() will be asked.
+    bool update(const Sizes& windows, bool isNeeded);
+
+    bool contains(xcb_window_t window) const { return m_painted.contains(window); }
+
+private:
+    struct Progress {
+        xcb_damage_damage_t damage; // what was painted since the last update
+        xcb_xfixes_region_t painted;
+    };
+    bool readWindowChanges();
+    void askToPaint(xcb_window_t window);
+    bool isComplete(xcb_window_t window, const Progress& progress);
+    void endProgress(xcb_window_t window);
+
+    xcb_connection_t* m_connection;
+    const bool m_isDesktopComposed;
+    bool m_isFirstLook = true;
+    Sizes m_painted;
+    std::map<xcb_window_t, Progress> m_painting;
+};

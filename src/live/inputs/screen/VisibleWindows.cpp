@@ -1,0 +1,176 @@
+#include "VisibleWindows.h"
+
+#include "WindowQueries.h"
+
+#include <QCoreApplication>
+#include <QFile>
+
+#include <xcb/res.h>
+
+namespace {
+
+// The web panels' helper processes count as this program, the browser that it opens doesn't.
+bool isOwnProcess(qint64 process)
+{
+    while (process > 1 && process != QCoreApplication::applicationPid()) {
+        QFile status(QString("/proc/%1/stat").arg(process)); // "12 (name) S <parent> …"
+        if (!status.open(QIODevice::ReadOnly)) return false;
+        const QByteArray line = status.readAll();
+        if (!line.contains("(QtWebEngineProc")) return false;
+        process = line.mid(line.lastIndexOf(')')).split(' ').value(2).toLongLong();
+    }
+    return process == QCoreApplication::applicationPid();
+}
+
+std::vector<xcb_window_t> topLevelWindows(xcb_connection_t* connection)
+{
+    return childWindows(connection, std::array{rootWindow(connection)})[0];
+}
+
+}
+
+ScreenVisibility ScreenVisibility::of(const ScreenCaptureApplicationVisibilitySettings& settings)
+{
+    const QStringList& selected = settings.selectedBundleIdentifiers();
+    return {settings.mode(), {selected.begin(), selected.end()}};
+}
+
+VisibleWindows::VisibleWindows(xcb_connection_t* connection, const InstalledApplications& installed,
+    const ScreenVisibility& visibility)
+    : m_connection(connection)
+    , m_installed(installed)
+    , m_visibility(visibility)
+{
+    // The server knows which process is behind each of its clients. Properties could lie.
+    const xcb_res_client_id_spec_t all = {0, XCB_RES_CLIENT_ID_MASK_LOCAL_CLIENT_PID};
+    const XcbReply<xcb_res_query_client_ids_reply_t> reply(xcb_res_query_client_ids_reply(
+        connection, xcb_res_query_client_ids(connection, 1, &all), nullptr));
+    if (!reply) return;
+    for (auto id = xcb_res_query_client_ids_ids_iterator(reply.get()); id.rem;
+        xcb_res_client_id_value_next(&id))
+        if (xcb_res_client_id_value_value_length(id.data) > 0)
+            m_processes[clientOf(id.data->spec.client)] = *xcb_res_client_id_value_value(id.data);
+}
+
+xcb_window_t VisibleWindows::clientOf(xcb_window_t window) const
+{
+    return window & ~xcb_get_setup(m_connection)->resource_id_mask;
+}
+
+qint64 VisibleWindows::processOf(xcb_window_t window) const
+{
+    const auto found = m_processes.find(clientOf(window));
+    return found == m_processes.end() ? 0 : found->second;
+}
+
+bool VisibleWindows::isVisible(xcb_window_t window)
+{
+    const auto [known, isNew] = m_decisions.try_emplace(window);
+    if (isNew) known->second = decide(window);
+    return known->second;
+}
+
+bool VisibleWindows::decide(xcb_window_t window)
+{
+    using enum ScreenCaptureApplicationVisibilityMode;
+    const qint64 process = processOf(window);
+    if (isOwnProcess(process)) return false;
+    const auto& [mode, selected] = m_visibility;
+    if (mode == HideSelectedApplications && selected.empty()) return true;
+    if (!process) return false;
+
+    const auto isAllowed = [&](const QString& identifier) {
+        return ScreenCaptureApplicationVisibilitySettings::isApplicationVisible(
+            identifier, mode, selected);
+    };
+    const std::set<QString> identifiers = identifiersOf(window);
+    return identifiers.empty() ? isAllowed({}) : std::ranges::all_of(identifiers, isAllowed);
+}
+
+// A dialog also belongs to the application of the window that it is for. A menu that doesn't tell
+// belongs to all that its process runs.
+std::set<QString> VisibleWindows::identifiersOf(xcb_window_t window)
+{
+    const qint64 process = processOf(window);
+    std::vector<xcb_window_t> chain;
+    for (; processOf(window) == process && !std::ranges::count(chain, window);
+        window = idProperty(m_connection, window, XCB_ATOM_WM_TRANSIENT_FOR))
+        chain.push_back(window);
+    const auto identifiers = identifiersAmong(chain);
+    return identifiers.empty() ? identifiersOfProcess(process) : identifiers;
+}
+
+const std::set<QString>& VisibleWindows::identifiersOfProcess(qint64 process)
+{
+    const auto [known, isNew] = m_identifiersOfProcesses.try_emplace(process);
+    if (isNew) {
+        auto windows = topLevelWindows(m_connection);
+        std::ranges::copy(clientWindows(m_connection), std::back_inserter(windows));
+        std::erase_if(windows, [&](auto window) { return processOf(window) != process; });
+        known->second = identifiersAmong(windows);
+    }
+    return known->second;
+}
+
+std::set<QString> VisibleWindows::identifiersAmong(const std::vector<xcb_window_t>& windows) const
+{
+    std::set<QString> identifiers;
+    for (const xcb_window_t window : windows)
+        identifiers.insert(m_installed.ownerOfWindow(m_connection, window).identifier);
+    identifiers.erase(QString());
+    return identifiers;
+}
+
+std::vector<VisibleWindow> VisibleWindows::onScreen()
+{
+    struct TopLevel {
+        VisibleWindow shown;
+        bool isVisible;
+        bool isFrame = false;
+    };
+    struct Node {
+        xcb_window_t window;
+        size_t topLevel;
+    };
+    std::vector<TopLevel> topLevels;
+    std::vector<Node> level;
+
+    const auto windows = topLevelWindows(m_connection);
+    const auto attributes =
+        askAll<xcb_get_window_attributes, xcb_get_window_attributes_reply>(m_connection, windows);
+    for (size_t index = 0; index < windows.size(); ++index) {
+        if (!attributes[index] || attributes[index]->map_state != XCB_MAP_STATE_VIEWABLE
+            || attributes[index]->_class != XCB_WINDOW_CLASS_INPUT_OUTPUT)
+            continue;
+        level.push_back({windows[index], topLevels.size()});
+        topLevels.push_back({{windows[index], {}}, isVisible(windows[index])});
+    }
+
+    const xcb_atom_t managedState = atomNamed(m_connection, "WM_STATE");
+    while (!level.empty()) {
+        std::vector<Node> nextLevel;
+        const auto families =
+            childWindows(m_connection, level | std::views::transform(&Node::window));
+        for (size_t parent = 0; parent < level.size(); ++parent) {
+            TopLevel& topLevel = topLevels[level[parent].topLevel];
+            for (const xcb_window_t child : families[parent]) {
+                nextLevel.push_back({child, level[parent].topLevel});
+                if (clientOf(child) == clientOf(level[parent].window)) continue;
+                // The window manager's frame shows as much as the application within it.
+                if (!windowProperty(m_connection, child, managedState).isEmpty()) {
+                    topLevel.isVisible =
+                        isVisible(child) && (topLevel.isVisible || !topLevel.isFrame);
+                    topLevel.isFrame = true;
+                } else if (!isVisible(child)) {
+                    topLevel.shown.hiddenParts.push_back(child);
+                }
+            }
+        }
+        level = std::move(nextLevel);
+    }
+
+    std::vector<VisibleWindow> visible;
+    for (TopLevel& topLevel : topLevels)
+        if (topLevel.isVisible) visible.push_back(std::move(topLevel.shown));
+    return visible;
+}

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "app/ScreenCaptureApplicationVisibilitySettings.h"
+#include "platform/linux/Xcb.h"
+
+// What the user lets the model see.
+struct ScreenVisibility {
+    ScreenCaptureApplicationVisibilityMode mode = {};
+    std::set<QString> selected;
+
+    static ScreenVisibility of(const ScreenCaptureApplicationVisibilitySettings& settings);
+    bool operator==(const ScreenVisibility&) const = default;
+};
+
+struct VisibleWindow {
+    xcb_window_t window = 0;
+    // Windows of hidden applications within it, such as an icon in a panel.
+    std::vector<xcb_window_t> hiddenParts;
+
+    bool operator==(const VisibleWindow&) const = default;
+};
+
+// Tells which windows may be shown, never those of this program. Serves for one look at the screen:
+// it remembers its answers.
+class VisibleWindows {
+public:
+    VisibleWindows(xcb_connection_t* connection, const InstalledApplications& installed,
+        const ScreenVisibility& visibility);
+
+    bool isVisible(xcb_window_t window);
+    // Those on the screen now, from bottom to top.
+    std::vector<VisibleWindow> onScreen();
+
+private:
+    bool decide(xcb_window_t window);
+    xcb_window_t clientOf(xcb_window_t window) const;
+    qint64 processOf(xcb_window_t window) const;
+    std::set<QString> identifiersOf(xcb_window_t window);
+    const std::set<QString>& identifiersOfProcess(qint64 process);
+    std::set<QString> identifiersAmong(const std::vector<xcb_window_t>& windows) const;
+
+    xcb_connection_t* m_connection;
+    const InstalledApplications& m_installed;
+    const ScreenVisibility m_visibility;
+    std::map<xcb_window_t, qint64> m_processes; // by client
+    std::map<xcb_window_t, bool> m_decisions;
+    std::map<qint64, std::set<QString>> m_identifiersOfProcesses;
+};

@@ -1,0 +1,42 @@
+#pragma once
+
+#include "platform/linux/Xcb.h"
+
+#include <ranges>
+
+// Puts the same question to many windows before it waits for the first answer. Windows that have
+// gone answer null.
+template <auto request, auto reply>
+auto askAll(xcb_connection_t* connection, std::ranges::range auto&& windows)
+{
+    std::vector<decltype(request(connection, 0))> questions;
+    for (const xcb_window_t window : windows) questions.push_back(request(connection, window));
+    std::vector<XcbReply<std::remove_pointer_t<decltype(reply(connection, questions[0], nullptr))>>>
+        answers;
+    for (const auto& question : questions)
+        answers.emplace_back(reply(connection, question, nullptr));
+    return answers;
+}
+
+// A property that names another object of the server; 0 when it isn't there.
+inline uint32_t idProperty(xcb_connection_t* connection, xcb_window_t window, xcb_atom_t property)
+{
+    const QByteArray value = windowProperty(connection, window, property);
+    uint32_t id = 0;
+    if (size_t(value.size()) >= sizeof id) memcpy(&id, value.data(), sizeof id);
+    return id;
+}
+
+// The children of each, from bottom to top.
+std::vector<std::vector<xcb_window_t>> childWindows(
+    xcb_connection_t* connection, std::ranges::range auto&& parents)
+{
+    std::vector<std::vector<xcb_window_t>> families;
+    for (const auto& tree : askAll<xcb_query_tree, xcb_query_tree_reply>(connection, parents)) {
+        auto& children = families.emplace_back();
+        if (!tree) continue;
+        const auto* const first = xcb_query_tree_children(tree.get());
+        children.assign(first, first + xcb_query_tree_children_length(tree.get()));
+    }
+    return families;
+}

@@ -1,0 +1,147 @@
+#include "live/inputs/screen/ScreenComposer.h"
+
+#include "TestApplication.h"
+#include "support/PrivateDisplay.h"
+#include "support/RunTask.h"
+
+#include <QThread>
+
+#include <gtest/gtest.h>
+
+using enum ScreenCaptureApplicationVisibilityMode;
+
+namespace {
+
+constexpr QRgb secretColour = 0xffff0000;
+constexpr QRgb openColour = 0xff00ff00;
+
+const ScreenVisibility hidingSecret = {HideSelectedApplications, {"Secret"}};
+const ScreenVisibility showingOpen = {ShowOnlySelectedApplications, {"Open"}};
+
+enum class Desktop { Bare, Managed, ManagedAndComposed };
+
+class ScreenComposerTest : public testing::TestWithParam<Desktop> {
+protected:
+    ScreenComposerTest()
+    {
+        // Away from the windows.
+        xcb_warp_pointer(connection.get(), 0, rootWindow(connection.get()), 0, 0, 0, 0, 1279, 799);
+        if (GetParam() != Desktop::ManagedAndComposed) return;
+        compositor.start("picom", {"--backend", "xrender", "--config", "/dev/null"});
+        const xcb_atom_t selection = atomNamed(connection.get(), "_NET_WM_CM_S0");
+        const auto isRunning = [&] {
+            const XcbReply<xcb_get_selection_owner_reply_t> reply(xcb_get_selection_owner_reply(
+                connection.get(), xcb_get_selection_owner(connection.get(), selection), nullptr));
+            return reply->owner != 0;
+        };
+        if (!waitUntil(isRunning)) throw std::runtime_error("picom did not start");
+    }
+    ~ScreenComposerTest() override
+    {
+        compositor.terminate();
+        compositor.waitForFinished();
+    }
+
+    QImage compose(const ScreenVisibility& visibility)
+    {
+        if (!composer) composer.emplace(connection.get(), installed, QRect(0, 0, 1280, 800));
+        for (;;) {
+            const QImage image = composer->compose(visibility);
+            if (!image.isNull()) return image;
+            QThread::msleep(20);
+        }
+    }
+
+    // How many pixels have about this colour; translucent windows mix it with others.
+    static int count(const QImage& image, QRgb colour)
+    {
+        int found = 0;
+        for (int y = 0; y < image.height(); ++y)
+            for (int x = 0; x < image.width(); ++x) {
+                const QRgb pixel = image.pixel(x, y);
+                found += colour == secretColour
+                    ? qRed(pixel) > 100 && qGreen(pixel) < qRed(pixel) / 2
+                    : (pixel | 0xff000000) == colour;
+            }
+        return found;
+    }
+
+    PrivateDisplay display{GetParam() == Desktop::Bare ? PrivateDisplay::WindowManager::None
+                                                       : PrivateDisplay::WindowManager::Openbox};
+    QProcess compositor;
+    XcbConnection connection = openXcbConnection();
+    InstalledApplications installed{{}};
+    TestApplication secret;
+    TestApplication open;
+    std::optional<ScreenComposer> composer;
+};
+
+INSTANTIATE_TEST_SUITE_P(Desktops, ScreenComposerTest,
+    testing::Values(Desktop::Bare, Desktop::Managed, Desktop::ManagedAndComposed));
+
+TEST_P(ScreenComposerTest, NeverShowsAHiddenApplication)
+{
+    const auto expectHidden = [this](const char* what) {
+        for (const auto& visibility : {hidingSecret, showingOpen})
+            EXPECT_EQ(count(compose(visibility), secretColour), 0) << what;
+    };
+    open.run("window Open 100 100 300 200 0 unpainted");
+    secret.run("window Secret 100 100 300 200 ffff0000");
+    EXPECT_GT(count(compose({HideSelectedApplications, {}}), secretColour), 50000);
+    expectHidden("opened before");
+    secret.run("move 500 300");
+    expectHidden("moved");
+    const QByteArray main = secret.run("window Secret 50 50 100 100 ffff0000 shaped");
+    expectHidden("shaped");
+    secret.run("window Secret 50 300 200 200 80800000 translucent");
+    expectHidden("translucent");
+    secret.run("window - 600 50 200 200 ffff0000 menu");
+    expectHidden("its menu, which doesn't tell whose it is");
+    secret.run("window Other 100 500 200 200 ffff0000 for=" + main);
+    expectHidden("its dialog under another name");
+
+    open.run("window Open 500 300 200 200 ff00ff00 shaped");
+    expectHidden("a shaped window above it");
+    open.run("window Open 500 300 300 200 40004000 translucent");
+    expectHidden("a translucent window above it");
+    open.run("window Open 480 280 300 200 0 unpainted");
+    expectHidden("a window above it that isn't painted yet");
+    open.run("move 100 100");
+    expectHidden("which then moves");
+
+    TestApplication restarted;
+    restarted.run("window Secret 0 0 300 300 ffff0000");
+    expectHidden("started again");
+    // What a panel does with the icons of others.
+    const QByteArray panel = open.run("window Open 0 600 400 100 ff00ff00");
+    secret.run("window - 10 10 50 50 ffff0000 in=" + panel);
+    expectHidden("a part of another's window");
+}
+
+TEST_P(ScreenComposerTest, ShowsWhatIsAllowed)
+{
+    secret.run("window Secret 0 0 1280 800 ffff0000");
+    open.run("window Open 100 100 200 100 ff00ff00");
+    EXPECT_EQ(count(compose(hidingSecret), openColour), 20000);
+    EXPECT_EQ(count(compose(showingOpen), openColour), 20000);
+    open.run("window Open 400 300 200 100 ff00ff00"); // over the hidden one
+    EXPECT_EQ(count(compose(hidingSecret), openColour), 40000);
+    EXPECT_EQ(count(compose({ShowOnlySelectedApplications, {"Secret"}}), openColour), 0);
+    EXPECT_EQ(count(compose({ShowOnlySelectedApplications, {}}), openColour), 0);
+    EXPECT_EQ(count(compose({ShowOnlySelectedApplications, {}}), secretColour), 0);
+}
+
+TEST_P(ScreenComposerTest, LeavesOutItsOwnProgram)
+{
+    open.run("window Open 0 0 300 300 ff00ff00");
+    const xcb_window_t window = xcb_generate_id(connection.get());
+    const uint32_t colour = secretColour;
+    xcb_create_window(connection.get(), XCB_COPY_FROM_PARENT, window, rootWindow(connection.get()),
+        50, 50, 100, 100, 0, XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, XCB_CW_BACK_PIXEL,
+        &colour);
+    xcb_map_window(connection.get(), window);
+    EXPECT_EQ(count(compose({HideSelectedApplications, {}}), secretColour), 0);
+    EXPECT_EQ(count(compose({ShowOnlySelectedApplications, {"Open"}}), openColour), 90000);
+}
+
+}

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <QProcess>
+
+// Another application on the display: a process with windows of one colour each.
+class TestApplication {
+public:
+    TestApplication();
+    ~TestApplication();
+
+    // One of these, for the window opened last where none is named:
+    //   window <class, or - for none> <x> <y> <width> <height> <colour: aarrggbb> [options…]
+    //     menu (unmanaged), shaped (a hole in the middle), translucent, unpainted,
+    //     in=<parent window>, for=<window that it is a dialog of>
+    //   title <text>, move <x> <y>, close, focus, keys
+    // Returns once the server has done it: the window's id, or for "keys" the keys that it got.
+    QByteArray run(const QByteArray& command);
+
+private:
+    QProcess m_process;
+};
+
+// What the process does.
+int runTestApplication();
