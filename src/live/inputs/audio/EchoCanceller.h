@@ -1,0 +1,33 @@
+#pragma once
+
+#include <chrono>
+#include <deque>
+#include <memory>
+#include <span>
+
+namespace webrtc {
+class AudioProcessing;
+}
+
+// Takes what the speaker plays out of what the microphone hears.
+class EchoCanceller {
+public:
+    EchoCanceller(int playedRate, int capturedRate);
+    ~EchoCanceller();
+
+    // What was just sent to the speaker.
+    void addPlayed(std::span<const float> samples);
+    // Forgets what was sent so far, since it was stopped or is too old.
+    void dropPlayed() { m_played.clear(); }
+
+    // Cleans 10 ms of captured sound in place. `deviceLatency` is that of speaker and microphone
+    // together.
+    void clean(std::span<float> captured, std::chrono::microseconds deviceLatency);
+
+private:
+    int m_playedRate;
+    int m_capturedRate;
+    // The processing takes as much played as captured sound. What was sent ahead waits here.
+    std::deque<float> m_played;
+    std::unique_ptr<webrtc::AudioProcessing> m_processing;
+};

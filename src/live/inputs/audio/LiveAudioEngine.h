@@ -1,0 +1,48 @@
+#pragma once
+
+#include <functional>
+#include <vector>
+
+struct AudioFormat {
+    int sampleRate = 48000;
+    int channelCount = 1;
+
+    bool operator==(const AudioFormat&) const = default;
+};
+
+// Samples from -1 to 1, the channels of a frame side by side.
+struct AudioBuffer {
+    AudioFormat format;
+    std::vector<float> samples;
+
+    int frameCount() const { return int(samples.size()) / format.channelCount; }
+    double duration() const { return double(frameCount()) / format.sampleRate; }
+};
+
+enum class VoiceProcessing { Keep, Disable };
+
+// What the microphone and the playback of a live session ask of the one engine that serves both.
+// Every call blocks until it is done. The functions handed in are called on the engine's threads,
+// must only pass on what they get, and are never called again once they were removed.
+class LiveAudioEngine {
+public:
+    using TapHandler = std::function<void(AudioBuffer)>;
+    using Completion = std::function<void()>;
+
+    virtual ~LiveAudioEngine() = default;
+
+    // Hands over the microphone's sound in buffers of exactly `bufferSize` frames. Replaces an
+    // earlier tap. Throws when there is no microphone.
+    virtual void installInputTap(int bufferSize, TapHandler handler) = 0;
+    virtual void removeInputTap() = 0;
+
+    // Plays a mono buffer of 24000 Hz after those already scheduled. `completion` is called when it
+    // was heard or dropped. Throws when the sound can't be played, also for want of a microphone.
+    virtual void schedulePlaybackBuffer(AudioBuffer buffer, Completion completion) = 0;
+    // Drops all that is scheduled. Later buffers play at once.
+    virtual void flushPlayback() = 0;
+
+    // Ends everything; the next tap or buffer starts anew. Kept voice processing remembers the
+    // room it has learnt.
+    virtual void teardown(VoiceProcessing processing) = 0;
+};

@@ -1,0 +1,171 @@
+#include "MicrophoneStreamer.h"
+
+#include "base/Localized.h"
+
+#include <cmath>
+
+namespace {
+constexpr int tapBufferSize = 1024;
+
+double audioPowerLevel(const AudioBuffer& buffer)
+{
+    const int frameCount = buffer.frameCount();
+    if (frameCount == 0) return 0;
+    float sumOfSquares = 0;
+    for (int frame = 0; frame < frameCount; ++frame) {
+        const float sample = buffer.samples[frame * buffer.format.channelCount];
+        sumOfSquares += sample * sample;
+    }
+    return std::min(double(std::sqrt(sumOfSquares / frameCount)) * 8.0, 1.0);
+}
+}
+
+GeminiLiveMicrophoneStreamerError GeminiLiveMicrophoneStreamerError::failedToStart(
+    const std::exception& underlyingError)
+{
+    const QString format = "Microphone input failed to start: %@";
+    return GeminiLiveMicrophoneStreamerError(
+        localizedFormat(format, format, {underlyingError.what()}).toStdString());
+}
+
+GeminiLiveMicrophoneStreamer::GeminiLiveMicrophoneStreamer(LiveAudioEngine& engine)
+    : m_engine(engine)
+{
+}
+
+GeminiLiveMicrophoneStreamer::~GeminiLiveMicrophoneStreamer() { stop(); }
+
+Task<> GeminiLiveMicrophoneStreamer::start(Listener& listener, std::stop_token stop)
+{
+    m_listener = &listener;
+    const Promise<bool> started;
+    m_audioQueue.add([this, started] { // opening a device may take seconds
+        const auto onBuffer = [this, run = m_run](AudioBuffer buffer) {
+            m_audioQueue.add([this, run, buffer = std::move(buffer)] {
+                if (run == m_run) processCapturedBuffer(buffer);
+            });
+        };
+        try {
+            m_engine.teardown(VoiceProcessing::Keep);
+            m_engine.installInputTap(tapBufferSize, onBuffer);
+            later([started] { started.resolve(true); });
+        } catch (const std::exception& error) {
+            later([started, text = std::string(error.what())] {
+                started.fail(std::runtime_error(text));
+            });
+        }
+    });
+    co_await started.result(stop);
+}
+
+void GeminiLiveMicrophoneStreamer::stop()
+{
+    m_audioQueue.runBlocking([this] { // behind a start and the earlier settings
+        m_engine.removeInputTap();
+        m_state = {};
+        ++m_run;
+    });
+}
+
+void GeminiLiveMicrophoneStreamer::setMicrophoneMuted(
+    bool isMuted, std::function<void()> completion)
+{
+    m_audioQueue.add([this, isMuted, completion = std::move(completion)] {
+        m_state.isMicrophoneMuted = isMuted;
+        if (isMuted) {
+            endTurn();
+            if (completion) later(&m_mainThread, completion);
+        } else if (m_state.listeningMode == GeminiLiveListeningMode::PushToTalk
+            && !m_state.pushToTalkAudioGate.isPushToTalkActive) {
+            m_state.pushToTalkAudioGate.beginPushToTalk();
+        }
+    });
+}
+
+void GeminiLiveMicrophoneStreamer::setListeningMode(GeminiLiveListeningMode mode)
+{
+    m_audioQueue.add([this, mode] {
+        if (mode == m_state.listeningMode) return;
+        endTurn();
+        m_state.listeningMode = mode;
+        if (mode == GeminiLiveListeningMode::PushToTalk && !m_state.isMicrophoneMuted)
+            m_state.pushToTalkAudioGate.beginPushToTalk();
+    });
+}
+
+void GeminiLiveMicrophoneStreamer::setTargetSampleRate(int sampleRate)
+{
+    const int usedRate = sampleRate == 24000 ? 24000 : 16000;
+    m_audioQueue.add([this, usedRate] {
+        if (m_converter.targetSampleRate() != usedRate)
+            m_converter = QuillfernPCM16AudioConverter(usedRate);
+    });
+}
+
+void GeminiLiveMicrophoneStreamer::setAudioOutputSuppressionActive(bool isActive)
+{
+    m_audioQueue.add([this, isActive] {
+        m_state.isAudioOutputSuppressionActive = isActive;
+        if (isActive) endHandsFreeStream();
+    });
+}
+
+void GeminiLiveMicrophoneStreamer::processCapturedBuffer(const AudioBuffer& buffer)
+{
+    const double power = audioPowerLevel(buffer);
+    tell(&Listener::onAudioPowerLevel, power);
+    if (m_state.isMicrophoneMuted) return;
+    if (m_state.isAudioOutputSuppressionActive) {
+        tell(&Listener::onAudioSuppressed, power, buffer.duration());
+        return;
+    }
+    const QByteArray audioData = m_converter.convertToPCM16(buffer);
+    if (audioData.isEmpty()) return;
+    if (m_state.listeningMode == GeminiLiveListeningMode::HandsFree) {
+        tell(&Listener::onAudioData, audioData);
+        m_state.hasSentHandsFreeAudioSinceLastStreamEnd = true;
+    } else {
+        perform(m_state.pushToTalkAudioGate.process(audioData, power, buffer.duration()));
+    }
+}
+
+void GeminiLiveMicrophoneStreamer::perform(
+    const std::vector<GeminiLivePushToTalkAudioGate::Action>& actions)
+{
+    using Action = GeminiLivePushToTalkAudioGate::Action;
+    for (const auto& action : actions) {
+        switch (action.kind) {
+        case Action::SendAudioData:
+            tell(&Listener::onAudioData, action.audioData);
+            break;
+        case Action::SendActivityStart:
+            tell(&Listener::onAudioActivityStart);
+            break;
+        case Action::SendActivityEnd:
+            tell(&Listener::onAudioActivityEnd);
+            break;
+        }
+    }
+}
+
+// Only one of the two modes has something to end.
+void GeminiLiveMicrophoneStreamer::endTurn()
+{
+    perform(m_state.pushToTalkAudioGate.endPushToTalk());
+    endHandsFreeStream();
+}
+
+void GeminiLiveMicrophoneStreamer::endHandsFreeStream()
+{
+    if (std::exchange(m_state.hasSentHandsFreeAudioSinceLastStreamEnd, false))
+        tell(&Listener::onAudioStreamEnd);
+}
+
+template <typename... Parameters, typename... Arguments>
+void GeminiLiveMicrophoneStreamer::tell(
+    void (Listener::*event)(Parameters...), Arguments... arguments)
+{
+    later(&m_mainThread, [this, run = m_run, event, arguments...] {
+        if (run == m_run) (m_listener->*event)(arguments...);
+    });
+}

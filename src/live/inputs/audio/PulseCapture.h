@@ -1,0 +1,28 @@
+#pragma once
+
+#include "PulsePlayback.h"
+
+// Records the default microphone while it exists, without what we play ourselves, and hands over
+// buffers of a fixed size.
+class PulseCapture {
+public:
+    static constexpr int sampleRate = 48000;
+
+    // The handler is called on the connection's thread.
+    PulseCapture(PulseConnection& connection, const PulsePlayback& playback,
+        EchoCanceller& echoCanceller, int bufferSize, LiveAudioEngine::TapHandler handler);
+    ~PulseCapture();
+
+private:
+    void read();
+    void handOver();
+
+    PulseConnection& m_connection;
+    const PulsePlayback& m_playback;
+    EchoCanceller& m_echoCanceller;
+    size_t m_bufferSize;
+    LiveAudioEngine::TapHandler m_handler;
+    std::vector<float> m_samples;
+    size_t m_cleanedCount = 0; // of m_samples, from the front
+    PulseStream m_stream;
+};

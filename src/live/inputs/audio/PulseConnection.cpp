@@ -1,0 +1,129 @@
+#include "PulseConnection.h"
+
+#include <mutex>
+#include <optional>
+#include <stdexcept>
+
+namespace {
+constexpr pa_usec_t answerTimeout = 5 * PA_USEC_PER_SEC;
+}
+
+void ClosePulseStream::operator()(pa_stream* stream) const
+{
+    pa_stream_set_state_callback(stream, nullptr, nullptr);
+    pa_stream_set_read_callback(stream, nullptr, nullptr);
+    pa_stream_set_write_callback(stream, nullptr, nullptr);
+    pa_stream_disconnect(stream);
+    pa_stream_unref(stream);
+}
+
+std::chrono::microseconds deviceLatency(pa_stream* stream)
+{
+    // The configured latency is steady. The measured one is far off while a device wakes up.
+    const pa_timing_info* const timing = pa_stream_get_timing_info(stream);
+    if (!timing) return std::chrono::milliseconds(20);
+    return std::chrono::microseconds(timing->configured_sink_usec + timing->configured_source_usec);
+}
+
+PulseConnection::PulseConnection()
+    : m_loop(pa_threaded_mainloop_new())
+    , m_context(pa_context_new(pa_threaded_mainloop_get_api(m_loop), "Quillfern"))
+{
+    pa_threaded_mainloop_start(m_loop);
+}
+
+// The delegated constructor makes the object whole, so that it is destroyed when this one throws.
+PulseConnection::PulseConnection(std::function<void()> onLost) : PulseConnection()
+{
+    const std::lock_guard guard(*this);
+    const auto state = [this] { return pa_context_get_state(m_context); };
+    pa_context_set_state_callback(
+        m_context,
+        [](pa_context*, void* self) { static_cast<PulseConnection*>(self)->wakeWaiter(); }, this);
+    if (pa_context_connect(m_context, nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr) >= 0)
+        waitUntil([&] { return state() == PA_CONTEXT_READY || !PA_CONTEXT_IS_GOOD(state()); });
+    if (state() != PA_CONTEXT_READY) fail();
+
+    m_onLost = std::move(onLost);
+    pa_context_set_state_callback(
+        m_context, [](pa_context*, void* self) { static_cast<PulseConnection*>(self)->lose(); },
+        this);
+}
+
+PulseConnection::~PulseConnection()
+{
+    pa_threaded_mainloop_stop(m_loop);
+    pa_context_set_state_callback(m_context, nullptr, nullptr);
+    pa_context_disconnect(m_context);
+    pa_context_unref(m_context);
+    pa_threaded_mainloop_free(m_loop);
+}
+
+bool PulseConnection::hasMicrophone()
+{
+    struct Answer {
+        PulseConnection& connection;
+        std::optional<bool> hasMicrophone;
+    } answer{*this, {}};
+    const auto onAnswer = [](pa_context*, const pa_server_info* info, void* data) {
+        auto& answer = *static_cast<Answer*>(data);
+        const char* const name = info ? info->default_source_name : nullptr;
+        answer.hasMicrophone = name && *name && !isOwnVoiceSource(name);
+        answer.connection.wakeWaiter();
+    };
+    const std::lock_guard guard(*this);
+    pa_operation* const operation = pa_context_get_server_info(m_context, onAnswer, &answer);
+    if (!operation) return false;
+    waitUntil([&] { return answer.hasMicrophone || m_isLost; });
+    pa_operation_cancel(operation);
+    pa_operation_unref(operation);
+    return answer.hasMicrophone.value_or(false);
+}
+
+PulseStream PulseConnection::openStream(
+    const char* name, int sampleRate, const std::function<int(pa_stream*)>& connect)
+{
+    const pa_sample_spec format{PA_SAMPLE_FLOAT32NE, uint32_t(sampleRate), 1};
+    PulseStream stream(pa_stream_new(m_context, name, &format, nullptr));
+    const auto state = [&] {
+        return stream ? pa_stream_get_state(stream.get()) : PA_STREAM_FAILED;
+    };
+    if (stream) {
+        pa_stream_set_state_callback(
+            stream.get(),
+            [](pa_stream*, void* self) { static_cast<PulseConnection*>(self)->wakeWaiter(); },
+            this);
+        if (connect(stream.get()) >= 0)
+            waitUntil([&] { return state() == PA_STREAM_READY || !PA_STREAM_IS_GOOD(state()); });
+    }
+    if (state() != PA_STREAM_READY) fail();
+
+    pa_stream_set_state_callback(
+        stream.get(), [](pa_stream*, void* self) { static_cast<PulseConnection*>(self)->lose(); },
+        this);
+    return stream;
+}
+
+void PulseConnection::waitUntil(const std::function<bool()>& isDone)
+{
+    const pa_usec_t deadline = pa_rtclock_now() + answerTimeout;
+    const auto wake = [](pa_mainloop_api*, pa_time_event*, const timeval*, void* self) {
+        static_cast<PulseConnection*>(self)->wakeWaiter();
+    };
+    pa_time_event* const timer = pa_context_rttime_new(m_context, deadline, wake, this);
+    while (!isDone() && pa_rtclock_now() < deadline) pa_threaded_mainloop_wait(m_loop);
+    api()->time_free(timer);
+}
+
+void PulseConnection::fail() const
+{
+    const int error = pa_context_errno(m_context);
+    throw std::runtime_error(pa_strerror(error == PA_OK ? PA_ERR_TIMEOUT : error));
+}
+
+void PulseConnection::lose()
+{
+    if (m_isLost.exchange(true)) return;
+    wakeWaiter();
+    m_onLost();
+}

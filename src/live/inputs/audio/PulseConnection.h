@@ -1,0 +1,61 @@
+#pragma once
+
+#include <pulse/pulseaudio.h>
+
+#include <atomic>
+#include <chrono>
+#include <functional>
+#include <memory>
+#include <string_view>
+
+struct ClosePulseStream {
+    void operator()(pa_stream* stream) const;
+};
+using PulseStream = std::unique_ptr<pa_stream, ClosePulseStream>;
+
+// The time that a ready stream's device takes. Needs the connection's lock.
+std::chrono::microseconds deviceLatency(pa_stream* stream);
+
+// What the server records when there is no sound hardware: all that we play ourselves.
+inline bool isOwnVoiceSource(std::string_view sourceName)
+{
+    return sourceName == "auto_null.monitor";
+}
+
+// One connection to the sound server, with a thread on which its streams call back. Lock it to use
+// a stream from another thread.
+class PulseConnection {
+public:
+    // Throws when the server doesn't answer. `onLost` is called once, on the connection's thread,
+    // when the connection or one of its streams breaks later on.
+    explicit PulseConnection(std::function<void()> onLost);
+    ~PulseConnection();
+    PulseConnection(const PulseConnection&) = delete;
+    PulseConnection& operator=(const PulseConnection&) = delete;
+
+    void lock() { pa_threaded_mainloop_lock(m_loop); }
+    void unlock() { pa_threaded_mainloop_unlock(m_loop); }
+    pa_context* context() const { return m_context; }
+    pa_mainloop_api* api() const { return pa_threaded_mainloop_get_api(m_loop); }
+
+    bool isLost() const { return m_isLost; }
+    bool hasMicrophone();
+
+    // Needs the lock. `connect` connects a new stream of mono float samples, which is returned when
+    // it is ready for use.
+    PulseStream openStream(
+        const char* name, int sampleRate, const std::function<int(pa_stream*)>& connect);
+
+private:
+    PulseConnection();
+
+    void waitUntil(const std::function<bool()>& isDone);
+    void wakeWaiter() { pa_threaded_mainloop_signal(m_loop, 0); }
+    [[noreturn]] void fail() const;
+    void lose();
+
+    pa_threaded_mainloop* m_loop;
+    pa_context* m_context;
+    std::function<void()> m_onLost;
+    std::atomic<bool> m_isLost = false;
+};

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "EchoCanceller.h"
+#include "LiveAudioEngine.h"
+#include "PulseConnection.h"
+
+#include <deque>
+
+// Plays buffers of 24000 Hz one after the other. The queue is kept here rather than in the server,
+// so that an interruption is heard at once.
+class PulsePlayback {
+public:
+    static constexpr int sampleRate = 24000;
+
+    PulsePlayback(PulseConnection& connection, EchoCanceller& echoCanceller);
+    ~PulsePlayback();
+
+    void enqueue(std::vector<float> samples, LiveAudioEngine::Completion completion);
+    void flush();
+    // Needs the connection's lock.
+    std::chrono::microseconds latency() const { return deviceLatency(m_stream.get()); }
+
+private:
+    struct Waiting {
+        std::vector<float> samples;
+        size_t writtenCount;
+        LiveAudioEngine::Completion completion;
+    };
+    struct Sounding {
+        pa_usec_t end; // when its last sample is heard
+        LiveAudioEngine::Completion completion;
+    };
+
+    void write();
+    void completeHeard();
+    void completeAll();
+
+    PulseConnection& m_connection;
+    EchoCanceller& m_echoCanceller;
+    std::deque<Waiting> m_waiting;
+    std::deque<Sounding> m_sounding; // written whole, not yet heard to the end
+    pa_usec_t m_writtenUntil = 0; // when the device will have taken all that was written
+    PulseStream m_stream;
+    pa_time_event* m_endTimer;
+};

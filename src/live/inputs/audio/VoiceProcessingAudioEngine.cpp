@@ -1,0 +1,105 @@
+#include "VoiceProcessingAudioEngine.h"
+
+#include "base/Localized.h"
+
+namespace {
+constexpr auto recoveryInterval = std::chrono::seconds(1);
+}
+
+QuillfernLiveVoiceProcessingAudioEngineError
+QuillfernLiveVoiceProcessingAudioEngineError::unavailableInputFormat()
+{
+    return QuillfernLiveVoiceProcessingAudioEngineError(
+        localized("Microphone input is unavailable. Check the selected input device in System "
+                  "Settings and try again.")
+            .toStdString());
+}
+
+QuillfernLiveVoiceProcessingAudioEngine::~QuillfernLiveVoiceProcessingAudioEngine()
+{
+    teardown(VoiceProcessing::Disable);
+}
+
+void QuillfernLiveVoiceProcessingAudioEngine::installInputTap(int bufferSize, TapHandler handler)
+{
+    m_engineQueue.runBlocking([&] {
+        configureVoiceProcessingGraph();
+        m_capture.reset();
+        m_tap = {bufferSize, std::move(handler)};
+        startEngineIfNeeded();
+    });
+}
+
+void QuillfernLiveVoiceProcessingAudioEngine::removeInputTap()
+{
+    m_engineQueue.runBlocking([this] {
+        m_capture.reset();
+        m_tap.reset();
+    });
+}
+
+void QuillfernLiveVoiceProcessingAudioEngine::schedulePlaybackBuffer(
+    AudioBuffer buffer, Completion completion)
+{
+    m_engineQueue.runBlocking([&] {
+        configureVoiceProcessingGraph();
+        startEngineIfNeeded();
+        m_playback->enqueue(std::move(buffer.samples), std::move(completion));
+    });
+}
+
+void QuillfernLiveVoiceProcessingAudioEngine::flushPlayback()
+{
+    m_engineQueue.runBlocking([this] {
+        if (m_playback) m_playback->flush();
+    });
+}
+
+void QuillfernLiveVoiceProcessingAudioEngine::teardown(VoiceProcessing processing)
+{
+    m_engineQueue.runBlocking([&] {
+        m_tap.reset();
+        close();
+        if (processing == VoiceProcessing::Disable) m_echoCanceller.reset();
+    });
+}
+
+void QuillfernLiveVoiceProcessingAudioEngine::configureVoiceProcessingGraph()
+{
+    if (m_connection && !m_connection->isLost()) return;
+    close();
+    if (!m_echoCanceller)
+        m_echoCanceller.emplace(PulsePlayback::sampleRate, PulseCapture::sampleRate);
+    auto connection =
+        std::make_unique<PulseConnection>([this] { m_engineQueue.add([this] { recover(); }); });
+    if (!connection->hasMicrophone())
+        throw QuillfernLiveVoiceProcessingAudioEngineError::unavailableInputFormat();
+    m_connection = std::move(connection);
+}
+
+void QuillfernLiveVoiceProcessingAudioEngine::startEngineIfNeeded()
+{
+    if (!m_playback) m_playback.emplace(*m_connection, *m_echoCanceller);
+    if (m_tap && !m_capture)
+        m_capture.emplace(
+            *m_connection, *m_playback, *m_echoCanceller, m_tap->bufferSize, m_tap->handler);
+}
+
+void QuillfernLiveVoiceProcessingAudioEngine::close()
+{
+    m_capture.reset();
+    m_playback.reset();
+    m_connection.reset();
+}
+
+void QuillfernLiveVoiceProcessingAudioEngine::recover()
+{
+    if (m_connection && m_connection->isLost()) close();
+    if (!m_tap || m_capture) return;
+    try {
+        configureVoiceProcessingGraph();
+        startEngineIfNeeded();
+    } catch (const std::exception&) {
+        m_engineQueue.add([this] { recover(); }, recoveryInterval);
+    }
+}

@@ -1,0 +1,195 @@
+#include "FakeAudioEngine.h"
+
+#include "live/inputs/audio/MicrophoneStreamer.h"
+#include "support/RunTask.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+class MicrophoneStreamer : public testing::Test, protected GeminiLiveMicrophoneStreamer::Listener {
+protected:
+    MicrophoneStreamer() { start(); }
+
+    void onAudioActivityStart() override { log("start"); }
+    void onAudioData(const QByteArray& pcm16) override
+    {
+        log("data");
+        dataSize = pcm16.size();
+    }
+    void onAudioActivityEnd() override { log("end"); }
+    void onAudioStreamEnd() override { log("stream end"); }
+    void onAudioSuppressed(double, double seconds) override
+    {
+        log("suppressed");
+        EXPECT_DOUBLE_EQ(seconds, 1024 / 48000.0);
+    }
+    void onAudioPowerLevel(double power) override
+    {
+        powers.push_back(power);
+        if (stopsAtSound) streamer.stop();
+    }
+
+    void start()
+    {
+        runTask([this](std::stop_token stop) { return streamer.start(*this, stop); });
+    }
+
+    void hear(float sample, int count = 1)
+    {
+        while (count-- > 0) engine.tap({{48000, 1}, std::vector<float>(1024, sample)});
+    }
+    void speech(int count = 1) { hear(0.0126f, count); }
+    void silence(int count = 1) { hear(0.0124f, count); }
+
+    // Mutes the microphone and returns what has happened until then, runs of one event as one.
+    QStringList muteAndTakeLog()
+    {
+        bool isMuted = false;
+        streamer.setMicrophoneMuted(true, [&] { isMuted = true; });
+        EXPECT_TRUE(waitUntil([&] { return isMuted; }));
+        QStringList told;
+        for (const auto& [event, count] : events)
+            told += count == 1 ? event : QString("%1 x%2").arg(event).arg(count);
+        events.clear();
+        return told;
+    }
+
+    FakeAudioEngine engine;
+    std::vector<std::pair<QString, int>> events;
+    std::vector<double> powers;
+    qsizetype dataSize = 0;
+    bool stopsAtSound = false;
+    GeminiLiveMicrophoneStreamer streamer{engine};
+
+private:
+    void log(const QString& event)
+    {
+        if (events.empty() || events.back().first != event) events.push_back({event, 0});
+        ++events.back().second;
+    }
+};
+}
+
+TEST_F(MicrophoneStreamer, tellsOnlyThePowerWhileMuted)
+{
+    for (const float sample : {0.0f, 0.0125f, -0.0625f, 1.0f}) hear(sample);
+    EXPECT_EQ(muteAndTakeLog(), QStringList());
+    ASSERT_EQ(powers.size(), 4);
+    EXPECT_EQ(powers[0], 0);
+    EXPECT_NEAR(powers[1], 0.1, 1e-6);
+    EXPECT_NEAR(powers[2], 0.5, 1e-6);
+    EXPECT_EQ(powers[3], 1);
+}
+
+TEST_F(MicrophoneStreamer, sendsOneActivityForEachPushToTalkTurnWithSpeech)
+{
+    streamer.setMicrophoneMuted(false);
+    silence(30);
+    EXPECT_EQ(muteAndTakeLog(), QStringList());
+
+    streamer.setMicrophoneMuted(false);
+    silence(30);
+    speech(9);
+    silence(2);
+    EXPECT_EQ(muteAndTakeLog(), (QStringList{"start", "data x20", "end"}));
+    EXPECT_EQ(muteAndTakeLog(), QStringList());
+}
+
+TEST_F(MicrophoneStreamer, aRepeatedUnmuteDoesNotSplitTheTurn)
+{
+    streamer.setMicrophoneMuted(false);
+    speech(5);
+    streamer.setMicrophoneMuted(false);
+    speech(4);
+    streamer.setMicrophoneMuted(false);
+    speech(9);
+    EXPECT_EQ(muteAndTakeLog(), (QStringList{"start", "data x18", "end"}));
+}
+
+TEST_F(MicrophoneStreamer, sendsAllHandsFreeAudioAndTellsEachPause)
+{
+    streamer.setListeningMode(GeminiLiveListeningMode::HandsFree);
+    streamer.setMicrophoneMuted(false);
+    silence(3);
+    EXPECT_EQ(muteAndTakeLog(), (QStringList{"data x3", "stream end"}));
+    EXPECT_EQ(muteAndTakeLog(), QStringList());
+
+    streamer.setMicrophoneMuted(false);
+    speech();
+    streamer.setAudioOutputSuppressionActive(true);
+    speech(2);
+    streamer.setAudioOutputSuppressionActive(true);
+    streamer.setAudioOutputSuppressionActive(false);
+    speech();
+    EXPECT_EQ(muteAndTakeLog(),
+        (QStringList{"data", "stream end", "suppressed x2", "data", "stream end"}));
+}
+
+TEST_F(MicrophoneStreamer, endsTheTurnWhenTheModeChanges)
+{
+    streamer.setMicrophoneMuted(false);
+    speech(9);
+    streamer.setAudioOutputSuppressionActive(true); // drops sound, but doesn't end the activity
+    speech();
+    streamer.setAudioOutputSuppressionActive(false);
+    streamer.setListeningMode(GeminiLiveListeningMode::HandsFree);
+    speech(2);
+    streamer.setListeningMode(GeminiLiveListeningMode::PushToTalk);
+    speech(9);
+    EXPECT_EQ(muteAndTakeLog(),
+        (QStringList{"start", "data x9", "suppressed", "end", "data x2", "stream end", "start",
+            "data x9", "end"}));
+}
+
+TEST_F(MicrophoneStreamer, sendsAtTheRateOfTheModel)
+{
+    streamer.setListeningMode(GeminiLiveListeningMode::HandsFree);
+    for (const auto& [rate, frameCount] : {std::pair{24000, 512}, {16000, 341}, {48000, 341}}) {
+        streamer.setTargetSampleRate(rate);
+        streamer.setMicrophoneMuted(false);
+        speech(3);
+        muteAndTakeLog();
+        EXPECT_NEAR(double(dataSize) / 2, frameCount, 1) << rate;
+    }
+}
+
+TEST_F(MicrophoneStreamer, nothingOfAnEarlierRunReachesTheNext)
+{
+    for (int run = 0; run < 50; ++run) {
+        streamer.setListeningMode(GeminiLiveListeningMode::HandsFree);
+        streamer.setMicrophoneMuted(false);
+        speech(20);
+        const auto earlierTap = engine.tap;
+        streamer.setMicrophoneMuted(false);
+        streamer.stop();
+        EXPECT_FALSE(engine.tap);
+        events.clear();
+        powers.clear();
+        start();
+        earlierTap({{48000, 1}, std::vector<float>(1024, 1.0f)});
+        speech(12);
+        ASSERT_EQ(muteAndTakeLog(), QStringList());
+        ASSERT_EQ(powers.size(), 12);
+    }
+}
+
+TEST_F(MicrophoneStreamer, mayBeStoppedByItsListener)
+{
+    stopsAtSound = true;
+    speech(5);
+    muteAndTakeLog();
+    EXPECT_EQ(powers.size(), 1);
+}
+
+TEST_F(MicrophoneStreamer, tellsWhyItCanNotStart)
+{
+    engine.isBroken = true;
+    EXPECT_THAT([this] { start(); }, testing::ThrowsMessage<std::runtime_error>("No sound"));
+}
+
+TEST(MicrophoneStreamerError, tellsWhatFailed)
+{
+    EXPECT_STREQ(
+        GeminiLiveMicrophoneStreamerError::failedToStart(std::runtime_error("No 100%@")).what(),
+        "Microphone input failed to start: No 100%@");
+}

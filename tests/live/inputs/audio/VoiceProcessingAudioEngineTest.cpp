@@ -1,0 +1,269 @@
+#include "Room.h"
+#include "Voices.h"
+
+#include "live/inputs/audio/AudioPlaybackEngine.h"
+#include "live/inputs/audio/MicrophoneStreamer.h"
+#include "live/inputs/audio/VoiceProcessingAudioEngine.h"
+#include "support/RunTask.h"
+
+#include <QDir>
+
+#include <gmock/gmock.h>
+
+using namespace std::chrono_literals;
+
+namespace {
+// What a tap was given.
+struct Recording {
+    LiveAudioEngine::TapHandler handler()
+    {
+        return [this](AudioBuffer buffer) {
+            const std::lock_guard lock(mutex);
+            EXPECT_EQ(buffer.format, (AudioFormat{48000, 1}));
+            EXPECT_EQ(buffer.frameCount(), 1024);
+            samples.insert(samples.end(), buffer.samples.begin(), buffer.samples.end());
+        };
+    }
+    size_t size()
+    {
+        const std::lock_guard lock(mutex);
+        return samples.size();
+    }
+
+    std::mutex mutex;
+    std::vector<float> samples;
+};
+
+struct StreamListener : GeminiLiveMicrophoneStreamer::Listener {
+    void onAudioActivityStart() override { }
+    void onAudioData(const QByteArray& data) override { pcm16 += data; }
+    void onAudioActivityEnd() override { }
+    void onAudioStreamEnd() override { }
+    void onAudioSuppressed(double, double) override { }
+    void onAudioPowerLevel(double) override { }
+
+    QByteArray pcm16;
+};
+
+struct PlaybackListener : GeminiLiveAudioPlaybackEngine::Listener {
+    void onPlaybackActivityChanged(bool isNowActive) override { isActive = isNowActive; }
+    void onPlaybackError(const QString& message) override { ADD_FAILURE() << qPrintable(message); }
+
+    bool isActive = false;
+};
+
+std::vector<qint16> tone(int sampleRate, double seconds)
+{
+    std::vector<qint16> samples(size_t(sampleRate * seconds));
+    for (size_t i = 0; i < samples.size(); ++i)
+        samples[i] = qint16(10000 * std::sin(2 * std::numbers::pi * 440 * double(i) / sampleRate));
+    return samples;
+}
+
+bool isLoud(const std::vector<qint16>& samples)
+{
+    return std::any_of(samples.begin(), samples.end(), [](int sample) { return sample > 1000; });
+}
+
+AudioBuffer playedTone(double seconds)
+{
+    AudioBuffer buffer{{24000, 1}, {}};
+    for (const qint16 sample : tone(24000, seconds)) buffer.samples.push_back(sample / 32768.0f);
+    return buffer;
+}
+
+qsizetype threadCount()
+{
+    return QDir("/proc/self/task").entryList(QDir::Dirs | QDir::NoDotAndDotDot).size();
+}
+
+void expectNothingOpen()
+{
+    EXPECT_THAT(PrivateSoundServer::pactl({"list", "short", "source-outputs"}), testing::IsEmpty());
+    EXPECT_THAT(PrivateSoundServer::pactl({"list", "short", "sink-inputs"}), testing::IsEmpty());
+}
+
+constexpr char noMicrophone[] = "Microphone input is unavailable. Check the selected input device "
+                                "in System Settings and try again.";
+}
+
+TEST(VoiceProcessingAudioEngine, feedsTheModelFromAnyMicrophone)
+{
+    for (const int deviceRate : {8000, 44100, 48000, 96000}) {
+        PrivateSoundServer server(PrivateSoundServer::Devices::SpeakerAndMicrophone, deviceRate);
+        QuillfernLiveVoiceProcessingAudioEngine engine;
+        GeminiLiveMicrophoneStreamer streamer(engine);
+        for (const int targetRate : {16000, 24000}) {
+            SCOPED_TRACE(testing::Message() << deviceRate << " to " << targetRate);
+            StreamListener listener;
+            const QByteArray& pcm16 = listener.pcm16;
+            streamer.setTargetSampleRate(targetRate);
+            streamer.setListeningMode(GeminiLiveListeningMode::HandsFree);
+            streamer.setMicrophoneMuted(false);
+            runTask([&](std::stop_token stop) { return streamer.start(listener, stop); });
+            server.speak(tone(deviceRate, 1));
+            // The last part is too short for a buffer or still on its way.
+            ASSERT_TRUE(waitUntil([&] { return pcm16.size() > targetRate * 2 * 9 / 10; }));
+            streamer.stop();
+
+            const auto* const samples = reinterpret_cast<const qint16*>(pcm16.constData());
+            int periods = 0;
+            for (int i = targetRate / 10 + 1; i < targetRate * 6 / 10; ++i)
+                periods += samples[i - 1] < 0 && samples[i] >= 0;
+            EXPECT_NEAR(periods, 220, 1);
+        }
+    }
+}
+
+TEST(VoiceProcessingAudioEngine, removesItsOwnVoiceWhileBothSpeak)
+{
+    PrivateSoundServer server;
+    QuillfernLiveVoiceProcessingAudioEngine engine;
+    Recording recording;
+    engine.installInputTap(1024, recording.handler());
+    Room room(server, voice(2, 48000, 2));
+
+    // The person listens to the first half of the answer and speaks through the second.
+    const auto answer = voice(1, 24000, 5);
+    const auto half = answer.begin() + 3 * 24000;
+    std::atomic<int> heardCount = 0;
+    for (const auto& part : {std::vector(answer.begin(), half), std::vector(half, answer.end())})
+        engine.schedulePlaybackBuffer({{24000, 1}, part}, [&] { ++heardCount; });
+    ASSERT_TRUE(waitUntil([&] { return heardCount == 1; }));
+    room.speak();
+    ASSERT_TRUE(waitUntil([&] { return heardCount == 2; }));
+    auto [echo, person] = room.close();
+    engine.removeInputTap();
+
+    const auto& samples = recording.samples;
+    ASSERT_GT(samples.size(), 4.5 * 48000);
+    echo.resize(samples.size());
+    person.resize(samples.size());
+    const auto start = std::find_if(person.begin(), person.end(), std::identity()) - person.begin();
+    EXPECT_LT(decibelsOf(echo, samples, 48000, start), -20);
+    EXPECT_GT(decibelsOf(person, samples, 48000, start), -10);
+}
+
+TEST(VoiceProcessingAudioEngine, fallsSilentAtOnceAndPlaysOn)
+{
+    PrivateSoundServer server;
+    QuillfernLiveVoiceProcessingAudioEngine engine;
+    SpeakerListener listener(24000);
+    std::atomic<int> endedCount = 0;
+    const auto play = [&] {
+        for (int i = 0; i < 10; ++i)
+            engine.schedulePlaybackBuffer(playedTone(1), [&] { ++endedCount; });
+    };
+    const auto listenUntil = [&](bool loud) {
+        int milliseconds = 0;
+        while (isLoud(listener.listen(240)) != loud && milliseconds < 5000) milliseconds += 10;
+        return milliseconds;
+    };
+    for (int round = 1; round <= 3; ++round) {
+        play();
+        EXPECT_LT(listenUntil(true), 2000);
+        EXPECT_EQ(endedCount, (round - 1) * 10);
+        engine.flushPlayback();
+        EXPECT_EQ(endedCount, round * 10);
+        EXPECT_LT(listenUntil(false), 500);
+        EXPECT_FALSE(isLoud(listener.listen(2400)));
+    }
+
+    engine.schedulePlaybackBuffer(playedTone(0.1), [&] { ++endedCount; });
+    EXPECT_LT(listenUntil(true), 2000);
+    EXPECT_TRUE(waitUntil([&] { return endedCount == 31; }));
+}
+
+TEST(VoiceProcessingAudioEngine, leavesNothingOpenInWhateverOrderItIsUsed)
+{
+    PrivateSoundServer server;
+    QuillfernLiveVoiceProcessingAudioEngine engine;
+    GeminiLiveMicrophoneStreamer streamer(engine);
+    GeminiLiveAudioPlaybackEngine playback(engine);
+    StreamListener streamListener;
+    PlaybackListener playbackListener;
+    playback.setListener(&playbackListener);
+    const auto startStreamer = [&] { static_cast<void>(streamer.start(streamListener, {})); };
+    const auto threadsBefore = threadCount();
+
+    const std::vector<std::function<void()>> steps{
+        startStreamer,
+        [&] { streamer.stop(); },
+        [&] { streamer.setMicrophoneMuted(false); },
+        [&] { server.speak(tone(48000, 0.05)); },
+        [&] { playback.enqueueAudio(QByteArray(4800, '\1')); },
+        [&] { playback.stopPlayback(); },
+        [&] { playback.shutDown(); },
+        [&] { engine.teardown(VoiceProcessing::Keep); },
+        [&] { QCoreApplication::processEvents(); },
+    };
+    std::mt19937 random(7);
+    for (int round = 0; round < 100; ++round) {
+        for (int step = 0; step < 10; ++step) steps[random() % steps.size()]();
+        streamer.stop();
+        playback.shutDown();
+        ASSERT_EQ(threadCount(), threadsBefore) << round;
+        if (round % 20 == 0) expectNothingOpen();
+    }
+    expectNothingOpen();
+    EXPECT_TRUE(waitUntil([&] { return !playbackListener.isActive; }));
+
+    // The microphone is closed while the voice is still heard.
+    playback.enqueueAudio(QByteArray(48000, '\1'));
+    startStreamer();
+    streamer.stop();
+    EXPECT_THAT(PrivateSoundServer::pactl({"list", "short", "source-outputs"}), testing::IsEmpty());
+}
+
+TEST(VoiceProcessingAudioEngine, findsASoundServerThatComesBack)
+{
+    PrivateSoundServer server;
+    QuillfernLiveVoiceProcessingAudioEngine engine;
+    Recording recording;
+    engine.installInputTap(1024, recording.handler());
+    for (int round = 0; round < 2; ++round) {
+        std::atomic<int> endedCount = 0;
+        for (int i = 0; i < 3; ++i)
+            engine.schedulePlaybackBuffer(playedTone(10), [&] { ++endedCount; });
+        server.stop();
+        EXPECT_TRUE(waitUntil([&] { return endedCount == 3; }));
+        EXPECT_THROW(engine.schedulePlaybackBuffer(playedTone(1), [] { }), std::runtime_error);
+
+        const size_t recorded = recording.size();
+        server.start();
+        EXPECT_TRUE(waitUntil([&] {
+            server.speak(tone(48000, 0.03));
+            return recording.size() > recorded + 48000;
+        }));
+    }
+    engine.removeInputTap();
+    EXPECT_THAT(PrivateSoundServer::pactl({"list", "short", "source-outputs"}), testing::IsEmpty());
+}
+
+TEST(VoiceProcessingAudioEngine, needsAMicrophone)
+{
+    PrivateSoundServer server(PrivateSoundServer::Devices::None);
+    QuillfernLiveVoiceProcessingAudioEngine engine;
+    const auto hasText = testing::ThrowsMessage<QuillfernLiveVoiceProcessingAudioEngineError>(
+        testing::StrEq(noMicrophone));
+    EXPECT_THAT([&] { engine.installInputTap(1024, [](AudioBuffer) { }); }, hasText);
+    EXPECT_THAT([&] { engine.schedulePlaybackBuffer(playedTone(1), [] { }); }, hasText);
+    expectNothingOpen();
+}
+
+TEST(VoiceProcessingAudioEngine, doesNotListenToItselfWhenTheMicrophoneIsUnplugged)
+{
+    PrivateSoundServer server;
+    QuillfernLiveVoiceProcessingAudioEngine engine;
+    Recording recording;
+    engine.installInputTap(1024, recording.handler());
+    for (const QString module : {"module-null-sink", "module-pipe-source"})
+        server.pactl({"unload-module", module});
+    EXPECT_THAT(PrivateSoundServer::pactl({"list", "short", "source-outputs"}), testing::SizeIs(1));
+
+    engine.schedulePlaybackBuffer(playedTone(10), [] { });
+    const size_t recorded = recording.size();
+    EXPECT_TRUE(waitUntil([&] { return recording.size() > recorded + 48000; }));
+    engine.removeInputTap();
+    for (const float sample : recording.samples) ASSERT_NEAR(sample, 0, 1e-4);
+}
