@@ -2,10 +2,12 @@
 
 class QWindow;
 
-// Lets a window stay when the user changes to another desktop. To be called each time before it
-// is shown.
+// Both are to be called once the window is painted, each time it is shown: the window manager has
+// to manage it already.
+
+// Lets the window stay when the user changes to another desktop.
 void showOnAllDesktops(const QWindow& window);
 
 // Qt may have asked for the window's position while the window manager was still placing it, and
-// would then misplace menus and move the window wrongly. To be called once the window is painted.
+// would then misplace menus and move the window wrongly.
 void correctPosition(QWindow& window);

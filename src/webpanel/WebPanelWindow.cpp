@@ -21,15 +21,11 @@ QRect WebPanelWindow::panelGeometry() const { return geometry() - rim(); }
 
 void WebPanelWindow::setPanelGeometry(const QRect& panel) { setGeometry(panel + rim()); }
 
-void WebPanelWindow::showEvent(QShowEvent*)
-{
-    m_isPlaced = false;
-    showOnAllDesktops(*windowHandle());
-}
-
 void WebPanelWindow::paintEvent(QPaintEvent*)
 {
-    if (!std::exchange(m_isPlaced, true)) correctPosition(*windowHandle());
+    if (std::exchange(m_isSettled, true)) return;
+    correctPosition(*windowHandle());
+    showOnAllDesktops(*windowHandle());
 }
 
 // Without a compositor the rim would be black.

@@ -19,7 +19,7 @@ public:
     void setPanelGeometry(const QRect& panel);
 
 private:
-    void showEvent(QShowEvent*) override;
+    void showEvent(QShowEvent*) override { m_isSettled = false; }
     void paintEvent(QPaintEvent*) override;
     void resizeEvent(QResizeEvent*) override { m_host.setGeometry(rect()); }
     void setHasRim(bool hasRim);
@@ -27,6 +27,6 @@ private:
 
     WebPanelHost m_host;
     bool m_hasRim = true;
-    bool m_isPlaced = false;
+    bool m_isSettled = false;
     Observation m_compositorObservation;
 };

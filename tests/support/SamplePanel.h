@@ -4,7 +4,6 @@
 
 #include <QDeadlineTimer>
 #include <QEventLoop>
-#include <QTest>
 #include <QTimer>
 
 #include <unistd.h>

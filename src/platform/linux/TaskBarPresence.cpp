@@ -29,21 +29,10 @@ void TaskBarPresence::setVisible(bool isVisible)
     const auto hints = hidingHints(connection);
     for (const QWindow* const window : QGuiApplication::topLevelWindows()) {
         if (!window->isVisible()) continue;
-        xcb_client_message_event_t request{};
-        request.response_type = XCB_CLIENT_MESSAGE;
-        request.format = 32;
-        request.window = xcb_window_t(window->winId());
-        request.type = atomNamed(connection, "_NET_WM_STATE");
-        enum { Remove, Add, FromApplication = 1 };
-        request.data.data32[0] = isVisible ? Remove : Add;
-        request.data.data32[1] = hints[0];
-        request.data.data32[2] = hints[1];
-        request.data.data32[3] = FromApplication;
-        xcb_send_event(connection, false, rootWindow(connection),
-            XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT,
-            reinterpret_cast<const char*>(&request));
+        enum : uint32_t { Remove, Add, FromApplication = 1 };
+        askWindowManager(connection, xcb_window_t(window->winId()), "_NET_WM_STATE",
+            {isVisible ? Remove : Add, hints[0], hints[1], FromApplication});
     }
-    xcb_flush(connection);
 }
 
 // The event comes just before the window appears, when its state is still the program's to set.

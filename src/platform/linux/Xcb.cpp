@@ -47,3 +47,18 @@ qint64 processOfWindow(xcb_connection_t* connection, xcb_window_t window)
         memcpy(&processId, value.data(), sizeof processId);
     return processId;
 }
+
+void askWindowManager(xcb_connection_t* connection, xcb_window_t window, const char* request,
+    std::initializer_list<uint32_t> values)
+{
+    xcb_client_message_event_t message{};
+    message.response_type = XCB_CLIENT_MESSAGE;
+    message.format = 32;
+    message.window = window;
+    message.type = atomNamed(connection, request);
+    std::ranges::copy(values, message.data.data32);
+    xcb_send_event(connection, false, rootWindow(connection),
+        XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT,
+        reinterpret_cast<const char*>(&message));
+    xcb_flush(connection);
+}

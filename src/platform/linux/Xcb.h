@@ -37,3 +37,7 @@ std::vector<xcb_window_t> clientWindows(xcb_connection_t* connection);
 
 // 0 when the window doesn't tell.
 qint64 processOfWindow(xcb_connection_t* connection, xcb_window_t window);
+
+// Sends a request about a window that the window manager manages already.
+void askWindowManager(xcb_connection_t* connection, xcb_window_t window, const char* request,
+    std::initializer_list<uint32_t> values);

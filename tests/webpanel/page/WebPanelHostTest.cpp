@@ -1,5 +1,7 @@
 #include "support/SamplePanel.h"
 
+#include <QTest>
+
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -196,6 +198,7 @@ TEST_F(WebPanelHostTest, TheHeadMovesTheWindowAndItsButtonsStayClickable)
 TEST_F(WebPanelHostTest, DragRegionsFollowThePage)
 {
     const WindowDragRegionView& overlay = host.dragOverlay();
+    ASSERT_TRUE(waitUntil([&] { return overlay.isVisible(); })); // the page's own report is in
     outcomeOf(
         "{type: 'dragRegions', payload: {"
         "drag: [{x: 0, y: 0, width: 100.5, height: 40}, {x: 0, y: 0, width: 'wide', height: 9},"

@@ -1,6 +1,7 @@
 #include "webpanel/WebPanelWindow.h"
 #include "support/SamplePanel.h"
 
+#include <QApplication>
 #include <QProcess>
 #include <QScreen>
 
@@ -39,7 +40,8 @@ protected:
     }
     static QColor colorAt(QPoint place)
     {
-        const QPixmap pixel = qApp->primaryScreen()->grabWindow(0, place.x(), place.y(), 1, 1);
+        const QPixmap pixel =
+            QGuiApplication::primaryScreen()->grabWindow(0, place.x(), place.y(), 1, 1);
         return pixel.toImage().pixelColor(0, 0);
     }
     static bool waitForColor(QPoint place, const char* color)
