@@ -22,6 +22,7 @@ Task<> RealtimeClient::connect(std::optional<QString> sessionResumptionHandle, s
 
 Task<> RealtimeClient::open(QString resumptionHandle, std::stop_token stop)
 {
+    const Promise<bool> confirmation = m_connection->confirmation;
     try {
         const WebSocket::Request request = co_await authorize(resumptionHandle, stop);
         m_connection->socket = std::make_unique<WebSocket>(
@@ -29,7 +30,9 @@ Task<> RealtimeClient::open(QString resumptionHandle, std::stop_token stop)
             [this](const WebSocket::End& end) { fail(socketCloseMessage(end)); });
         send(setupMessage(resumptionHandle));
     } catch (const std::exception&) {
-        m_connection->confirmation.fail(std::current_exception());
+        confirmation.fail(std::current_exception());
+    } catch (const Cancelled&) {
+        confirmation.fail(std::current_exception()); // the wait for the access token may end so
     }
 }
 

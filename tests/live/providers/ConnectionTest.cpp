@@ -138,6 +138,20 @@ TEST_P(ConnectionTest, FailsWithoutACredential)
     EXPECT_EQ(listener.takeEvents(), std::vector<std::string>());
 }
 
+TEST_P(ConnectionTest, EndsWithTheWaitForTheAccount)
+{
+    LiveService service = peer.service;
+    service.accessToken = [](std::stop_token) -> Task<std::optional<QString>> {
+        throw Cancelled{};
+        co_return std::nullopt;
+    };
+    LiveProviders providers(service, peer.settings, peer.clock, {});
+    client = providers.makeClient(GetParam(), {.modelName = "model"});
+    const auto connecting = startConnecting();
+    EXPECT_TRUE(waitUntil([&] { return connecting->outcome == "cancelled"; }));
+    client.reset();
+}
+
 TEST_P(ConnectionTest, IsSilentWithoutCallbacksAndAfterADisconnectionInTheMiddleOfAMessage)
 {
     connect(GetParam(), {.modelName = "model"});
