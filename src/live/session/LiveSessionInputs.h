@@ -2,6 +2,8 @@
 
 #include "app/GeminiLiveSessionSounds.h"
 #include "base/Task.h"
+#include "live/inputs/audio/AudioPlaybackEngine.h"
+#include "live/inputs/audio/MicrophoneStreamer.h"
 #include "live/inputs/screen/SharedScreen.h"
 #include "live/values/SessionStatus.h"
 
@@ -12,16 +14,7 @@
 
 class LiveMicrophone {
 public:
-    class Listener {
-    public:
-        virtual ~Listener() = default;
-        virtual void onAudioActivityStart() = 0;
-        virtual void onAudioData(const QByteArray& pcm16) = 0;
-        virtual void onAudioActivityEnd() = 0;
-        virtual void onAudioStreamEnd() = 0;
-        virtual void onAudioSuppressed(double level, double seconds) = 0;
-        virtual void onAudioPowerLevel(double level) = 0;
-    };
+    using Listener = GeminiLiveMicrophoneStreamer::Listener;
     struct Setup {
         int sampleRate = 16000;
         GeminiLiveListeningMode listeningMode = GeminiLiveListeningMode::HandsFree;
@@ -38,12 +31,7 @@ public:
 
 class LivePlayback {
 public:
-    class Listener {
-    public:
-        virtual ~Listener() = default;
-        virtual void onPlaybackActivityChanged(bool isActive) = 0;
-        virtual void onPlaybackError(const QString& message) = 0;
-    };
+    using Listener = GeminiLiveAudioPlaybackEngine::Listener;
     virtual ~LivePlayback() = default;
 
     virtual void setListener(Listener* listener) = 0;
