@@ -2,6 +2,8 @@
 
 #include "account/BetaAccessManager.h"
 #include "account/KeychainSupabaseAuthTokenStore.h"
+#include "backend/GeminiScreenAnalysisClient.h"
+#include "base/Failure.h"
 #include "live/inputs/screen/CurrentApplicationContextProvider.h"
 #include "live/providers/LiveProviders.h"
 #include "live/session/LiveContextDebugSnapshot.h"
@@ -115,6 +117,7 @@ int main(int argc, char** argv)
     const Backend backend{apiURL, http, context};
     LiveProviders providers({backend, accessToken}, settings, clock);
     const WorkingSessionSummaryClient summaries(backend);
+    const GeminiScreenAnalysisClient screenAnalysis(backend);
     ChallengeMilestoneManager challenges(clock);
 
     Notifications notifications;
@@ -168,6 +171,26 @@ int main(int argc, char** argv)
         {guide, plan});
 
     session.supabaseAccessTokenProvider = accessToken;
+    TaskSlot reading;
+    session.onDeepScreenAnalysisRequested =
+        [&](const GeminiLiveDeepScreenAnalysisRequest& request) {
+            reading.start([&, request](std::stop_token stop) -> Task<> {
+                const ScreenQuestion question{.text = request.analysisPromptText(),
+                    .imageData = *session.latestScreenAnalysisJPEGFrameData(),
+                    .responseLanguage = session.resolvedResponseLanguage(),
+                    .isModelDelegated = true};
+                try {
+                    const auto token = co_await account.validAccessToken(stop);
+                    const auto result = co_await screenAnalysis.analyze(question, token, stop);
+                    print("[screen] " + result.answerText);
+                    session.finishDelegatedScreenAnalysis(request.id);
+                    session.sendDelegatedScreenAnalysisResult(request.questionText, result, true);
+                } catch (const std::exception& error) {
+                    session.finishDelegatedScreenAnalysis(request.id);
+                    session.sendDelegatedScreenAnalysisStatus(failureText(error));
+                }
+            });
+        };
     session.onAdaptiveBarQuickActionsDirective = [](const auto& directive) {
         QStringList labels;
         for (const auto& action : directive.actions)
@@ -189,9 +212,16 @@ int main(int argc, char** argv)
         state.lastErrorMessage.observeChanges([](const auto& message) {
             if (message) print("[message] " + *message);
         }),
-        state.fullSessionTranscript.observeChanges([](const LiveSessionTranscript& transcript) {
-            if (transcript.lastEntry) print(transcriptText({*transcript.lastEntry}));
-        })};
+        // Each entry once, when it is complete.
+        state.inFlightTranscriptEntryID.observeChanges(
+            [&state, printed = qint64(0)](std::optional<qint64> inFlight) mutable {
+                for (const auto& entry : state.fullSessionTranscript().entries()) {
+                    if (entry.id <= printed || entry.id == inFlight) continue;
+                    printed = entry.id;
+                    print(transcriptText({entry}));
+                }
+                if (state.fullSessionTranscript().isEmpty()) printed = 0;
+            })};
 
     if (parser.value(provider) == nameOf(QuillfernLiveProvider::OpenAIRealtime)) {
         session.setCanSelectOpenAIRealtimeProvider(true);
