@@ -46,7 +46,7 @@ void prepare(LiveModel& model, const Json& setup, bool isBlocking)
 
 GeminiSocket::GeminiSocket(std::unique_ptr<QWebSocket> socket, Clock& clock, LiveOrders& orders,
     LiveTokens& tokens, ResumableSessions& sessions)
-    : LiveSocket(std::move(socket), clock, orders)
+    : LiveSocket(std::move(socket), Frames::Binary, clock, orders)
     , m_tokens(tokens)
     , m_sessions(sessions)
 {
@@ -88,11 +88,6 @@ void GeminiSocket::refuse(const LiveRefusal& refusal)
     m_turn.cancel();
     m_playback.cancel();
     close(refusal.closeCode, refusal.what());
-}
-
-void GeminiSocket::send(const Json& message)
-{
-    if (socket().isValid()) socket().sendBinaryMessage(jsonText(message));
 }
 
 void GeminiSocket::setUp(const Json& setup)
@@ -191,10 +186,10 @@ void GeminiSocket::takeToolResponses(const Json& responses)
 void GeminiSocket::activityStarted()
 {
     m_isActive = true;
-    if (!m_turn.isRunning() && !m_playback.isRunning()) return;
     m_turn.cancel();
     m_playback.cancel();
     m_inputs.clear();
+    if (!std::exchange(m_isModelTurn, false)) return;
     if (!m_callIDs.empty()) {
         send({{"toolCallCancellation", {{"ids", toJson(m_callIDs)}}}});
         m_cancelledCallIDs.merge(m_callIDs);
@@ -212,7 +207,7 @@ void GeminiSocket::activityEnded()
 void GeminiSocket::answer(Input input)
 {
     m_inputs.push_back(std::move(input));
-    if (!m_turn.isRunning())
+    if (!m_turn.isRunning() && !m_isActive)
         m_turn.start([this](std::stop_token stop) { return answerInputs(stop); });
 }
 
@@ -229,6 +224,7 @@ Task<> GeminiSocket::answerInputs(std::stop_token stop)
 Task<> GeminiSocket::perform(LiveTurn turn, std::stop_token stop)
 {
     finishPlayback();
+    m_isModelTurn = true;
     if (!turn.heard.isEmpty())
         send({{"serverContent", {{"inputTranscription", {{"text", toJson(turn.heard)}}}}}});
     QString speech = turn.speech;
@@ -284,6 +280,7 @@ void GeminiSocket::finishPlayback()
 {
     if (!m_playback.isRunning()) return;
     m_playback.cancel();
+    m_isModelTurn = false;
     send({{"serverContent", {{"turnComplete", true}}}, {"usageMetadata", usage()}});
 }
 

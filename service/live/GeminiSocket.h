@@ -21,7 +21,6 @@ protected:
     void receive(const Json& message) override;
     void refuse(const LiveRefusal& refusal) override;
     void confirmSetup() override;
-    void send(const Json& message) override;
 
 private:
     enum class State { New, SettingUp, Ready };
@@ -50,7 +49,8 @@ private:
     State m_state = State::New;
     bool m_detectsSpeech = false; // hands-free
     bool m_isBlocking = false; // the model waits for its tools
-    bool m_isActive = false; // between the client's activity start and end
+    bool m_isActive = false; // while the user speaks
+    bool m_isModelTurn = false; // until its sound has been played
     SpeechDetector m_detector{16000};
 
     std::deque<Input> m_inputs;
@@ -66,6 +66,6 @@ private:
     qint64 m_spokenBytes = 0;
 
     TaskSlot m_turn;
-    TaskSlot m_playback; // the turn lasts until its sound has been played
+    TaskSlot m_playback;
     TaskSlot m_goAway;
 };

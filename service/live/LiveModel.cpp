@@ -106,23 +106,34 @@ LiveTurn LiveModel::showPlan(const QString& speech)
     return call("update_live_todo_plan", m_plan.toolArguments(), speech);
 }
 
-// One step as a card, with what can be copied or opened for it.
-LiveTurn LiveModel::showCard(const QString& subject) const
+// A step as a card, with what can be copied or opened for it. The command stands in the session's
+// instructions or belongs to the topic.
+LiveTurn LiveModel::showCard(const QString& label, const Topic& topic) const
 {
-    const Topic& topic = Topic::of(subject);
-    const auto named = std::ranges::find_if(
-        topic.steps, [&subject](const TopicStep& step) { return subject.contains(step.label); });
-    const TopicStep& step = named == topic.steps.end() ? topic.steps.front() : *named;
+    QString command = lineAfter(label + ": ", m_instructions);
+    QString speech = label + ".";
+    const auto known = std::ranges::find(topic.steps, label, &TopicStep::label);
+    if (known != topic.steps.end()) {
+        speech += " " + known->detail;
+        if (command.isEmpty()) command = known->copyable.value_or(QString());
+    }
     Json arguments{
-        {"showPanel", true}, {"titleText", "Next step"}, {"bodyText", toJson(step.label + ".")}};
-    if (step.copyable) {
+        {"showPanel", true}, {"titleText", "Next step"}, {"bodyText", toJson(label + ".")}};
+    if (!command.isEmpty()) {
         arguments["copyableTitleText"] = "Command";
-        arguments["copyableText"] = toJson(*step.copyable);
+        arguments["copyableText"] = toJson(command);
     } else {
         arguments["linkTitleText"] = toJson(topic.sources.front().title);
         arguments["linkURL"] = toJson(topic.sources.front().url);
     }
-    return call("update_live_guide_overlay", arguments, step.label + ". " + step.detail);
+    return call("update_live_guide_overlay", arguments, speech);
+}
+
+LiveTurn LiveModel::showCurrentCard()
+{
+    const Topic& topic = Topic::of(m_plan.title);
+    const auto* task = m_plan.current();
+    return showCard(task ? task->label : topic.steps.front().label, topic);
 }
 
 LiveTurn LiveModel::speakOfNextStep()
@@ -154,19 +165,15 @@ const std::vector<LiveModel::Rule> LiveModel::messageRules = {
             const QStringList steps = stepsIn(model.m_instructions);
             if (model.m_plan.tasks.empty())
                 model.m_plan = planOf(name, steps.size() < 2 ? stepsFor(name) : steps);
-            const QString first = model.m_plan.current() ? model.m_plan.current()->label : name;
-            LiveTurn turn = model.showPlan("Let us begin: " + first + ".");
-            const LiveTurn card = model.showCard(first);
+            LiveTurn turn = model.showPlan("Let us begin. " + model.speakOfNextStep().speech);
+            const LiveTurn card = model.showCurrentCard();
             turn.calls.insert(turn.calls.end(), card.calls.begin(), card.calls.end());
             return turn;
         }},
     {"^\\[quillfern silent next-step request\\]",
         [](LiveModel& model, const QString&) { return model.speakOfNextStep(); }},
     {"^\\[quillfern silent next-card request\\]",
-        [](LiveModel& model, const QString&) {
-            const auto* task = model.m_plan.current();
-            return model.showCard(task ? task->label : QString());
-        }},
+        [](LiveModel& model, const QString&) { return model.showCurrentCard(); }},
     {"^\\[quillfern adaptive-bar quick action\\][\\s\\S]*\nAction id: next\n",
         [](LiveModel& model, const QString&) {
             if (!model.m_plan.current()) return model.speakOfNextStep();
@@ -244,7 +251,11 @@ const std::vector<LiveModel::Rule> LiveModel::textRules = {
             return model.showPlan("Here are the steps. " + model.speakOfNextStep().speech);
         }},
     {"\\b(guide|card|command|link)\\b|\\bhow (do|can) i\\b",
-        [](LiveModel& model, const QString& text) { return model.showCard(text); }},
+        [](LiveModel& model, const QString& text) {
+            const Topic& topic = Topic::of(text);
+            return topic.name.isEmpty() ? model.showCurrentCard()
+                                        : model.showCard(topic.steps.front().label, topic);
+        }},
     {"\\bscreen\\b|\\bdo you see\\b",
         [](LiveModel& model, const QString& text) {
             return model.call(

@@ -5,6 +5,8 @@
 
 #include <set>
 
+struct Topic;
+
 // The model behind both realtime sockets: fixed rules that answer a text, use each of the program's
 // tools, and remember the plan and the challenge of the conversation.
 class LiveModel {
@@ -29,7 +31,8 @@ private:
 
     LiveTurn call(const char* tool, Json arguments, const QString& speech) const;
     LiveTurn showPlan(const QString& speech);
-    LiveTurn showCard(const QString& subject) const;
+    LiveTurn showCard(const QString& label, const Topic& topic) const;
+    LiveTurn showCurrentCard();
     LiveTurn speakOfNextStep();
 
     QString m_instructions;

@@ -2,8 +2,10 @@
 
 #include "base/JsonText.h"
 
-LiveSocket::LiveSocket(std::unique_ptr<QWebSocket> socket, Clock& clock, LiveOrders& orders)
+LiveSocket::LiveSocket(
+    std::unique_ptr<QWebSocket> socket, Frames frames, Clock& clock, LiveOrders& orders)
     : m_socket(std::move(socket))
+    , m_frames(frames)
     , m_clock(clock)
     , m_orders(orders)
 {
@@ -33,7 +35,11 @@ void LiveSocket::setupAccepted()
 
 void LiveSocket::send(const Json& message)
 {
-    if (!m_isClosing) m_socket->sendTextMessage(jsonText(message));
+    if (m_isClosing) return;
+    if (m_frames == Frames::Binary)
+        m_socket->sendBinaryMessage(jsonText(message));
+    else
+        m_socket->sendTextMessage(jsonText(message));
 }
 
 LiveTurn LiveSocket::turnForSpeech(LiveModel& model)

@@ -32,7 +32,8 @@ struct LiveRefusal : std::runtime_error {
 // One realtime connection, as a provider holds it. The subclasses speak the providers' protocols.
 class LiveSocket {
 public:
-    LiveSocket(std::unique_ptr<QWebSocket> socket, Clock& clock, LiveOrders& orders);
+    enum class Frames { Text, Binary };
+    LiveSocket(std::unique_ptr<QWebSocket> socket, Frames frames, Clock& clock, LiveOrders& orders);
     virtual ~LiveSocket() { m_socket->disconnect(); }
     LiveSocket(const LiveSocket&) = delete;
     LiveSocket& operator=(const LiveSocket&) = delete;
@@ -50,7 +51,7 @@ protected:
     virtual void confirmSetup() = 0;
 
     void setupAccepted();
-    virtual void send(const Json& message);
+    void send(const Json& message);
     QWebSocket& socket() { return *m_socket; }
     Clock& clock() { return m_clock; }
     LiveOrders& orders() { return m_orders; }
@@ -64,6 +65,7 @@ private:
     std::optional<LiveTurn> orderedTurn();
 
     std::unique_ptr<QWebSocket> m_socket;
+    Frames m_frames;
     Clock& m_clock;
     LiveOrders& m_orders;
     bool m_isConfirmationHeld = false;

@@ -19,7 +19,7 @@ constexpr auto endOfResponse = 20ms;
 
 OpenAISocket::OpenAISocket(std::unique_ptr<QWebSocket> newSocket, Clock& clock, LiveOrders& orders,
     const LiveTokens& tokens)
-    : LiveSocket(std::move(newSocket), clock, orders)
+    : LiveSocket(std::move(newSocket), Frames::Text, clock, orders)
 {
     const QByteArray authorization = socket().request().rawHeader("Authorization");
     const bool isAllowed = tokens.opensOpenAI(authorization.mid(qstrlen("Bearer ")));

@@ -23,6 +23,7 @@ struct Listener : QuillfernLiveClientListener {
     void onGuideDirective(const GeminiQuillfernDirective& guide) override
     {
         events += guide.shouldHidePanel ? "guide hidden" : "guide";
+        if (events.contains("plan")) EXPECT_EQ(guide.copyableText, "xterm");
     }
     void onTodoPlanDirective(const GeminiLiveTodoPlanDirective& directive) override
     {
@@ -73,6 +74,7 @@ protected:
         const QuillfernLiveClientSetup setup{.liveSessionID = "session",
             .modelName = provider == QuillfernLiveProvider::Gemini ? "gemini-3.1-flash-live-preview"
                                                                    : "gpt-realtime-2",
+            .sessionContextText = "Plan:\n1. Open a terminal: xterm\n2. Look around.",
             .activityDetectionMode = mode};
         std::unique_ptr<QuillfernLiveClient> made;
         if (provider == QuillfernLiveProvider::Gemini)
@@ -110,15 +112,16 @@ protected:
     std::unique_ptr<QuillfernLiveClient> client;
 };
 
-// A tone as loud as a voice, then silence.
+// Two sentences and a silence.
 QByteArray utterance(int sampleRate)
 {
+    const QByteArray voice = runTask([](std::stop_token stop) {
+        return Voice::soundOf("This is a question. How long will it take?", stop);
+    });
     QByteArray sound;
-    for (int index = 0; index < sampleRate * 2; ++index) {
-        const qint16 sample = index < sampleRate ? qint16(8000 * std::sin(index * 0.1)) : 0;
-        sound.append(reinterpret_cast<const char*>(&sample), sizeof sample);
-    }
-    return sound;
+    for (qsizetype index = 0; index < voice.size() / 2 * sampleRate / Voice::sampleRate; ++index)
+        sound += voice.mid(index * Voice::sampleRate / sampleRate * 2, 2);
+    return sound + QByteArray(sampleRate * 2, 0);
 }
 
 TEST_F(LiveConversationTest, TextsReachEveryTool)
@@ -128,7 +131,10 @@ TEST_F(LiveConversationTest, TextsReachEveryTool)
         const char* event;
         const char* said; // a part
     };
-    const std::vector<Case> cases{{"make a plan for a blog", "think: plan", "plan"},
+    const std::vector<Case> cases{
+        {"[quillfern guide start request]\nBegin.\n\nCurrent guide:\nName: Tour\n", "plan,guide",
+            "Open a terminal"},
+        {"make a plan for a blog", "think: plan", "plan"},
         {"show me a guide for a blog", "guide", "blog"}, {"what's on my screen?", "screen", "look"},
         {"show me the steps for a video", "plan", "message"}, {"done", "plan", "script"},
         {"show me some chips", "3 chips", "these"},
