@@ -6,15 +6,14 @@
 
 #include <condition_variable>
 #include <mutex>
-#include <thread>
 
 namespace {
 
 constexpr char accessTokenAccount[] = "access-token";
 constexpr char refreshTokenAccount[] = "refresh-token";
 
-// A service that hangs must not hold up the start.
-constexpr auto readTimeLimit = std::chrono::seconds(2);
+// A service that hangs must not hold up the start, nor the end.
+constexpr auto waitTimeLimit = std::chrono::seconds(2);
 
 const SecretSchema schema = {"example.quillfern.SignIn", SECRET_SCHEMA_NONE,
     {{"service", SECRET_SCHEMA_ATTRIBUTE_STRING}, {"account", SECRET_SCHEMA_ATTRIBUTE_STRING}, {}},
@@ -40,9 +39,11 @@ public:
             m_isEnding = true;
         }
         m_wake.notify_one();
-        // A pending question to the user is withdrawn. Deletions are still carried out.
-        g_cancellable_cancel(m_cancellable);
-        m_thread.join();
+        // What was saved last gets its time, for its tokens can't be had again. Then a pending
+        // question to the user is withdrawn. Deletions are still carried out.
+        if (m_running.wait_for(waitTimeLimit) != std::future_status::ready)
+            g_cancellable_cancel(m_cancellable);
+        m_running.wait();
         g_object_unref(m_cancellable);
     }
 
@@ -138,7 +139,7 @@ private:
     std::condition_variable m_wake;
     std::deque<std::function<void()>> m_work;
     bool m_isEnding = false;
-    std::thread m_thread{[this] { run(); }};
+    std::future<void> m_running = std::async(std::launch::async, [this] { run(); });
 };
 
 KeychainSupabaseAuthTokenStore::KeychainSupabaseAuthTokenStore(QString serviceName)
@@ -151,6 +152,7 @@ KeychainSupabaseAuthTokenStore::~KeychainSupabaseAuthTokenStore() = default;
 Task<> KeychainSupabaseAuthTokenStore::saveTokens(
     QString accessToken, QString refreshToken, std::stop_token stop)
 {
+    m_reading = {};
     m_accessToken = accessToken;
     m_refreshToken = refreshToken;
     const Promise<int> saved;
@@ -164,6 +166,7 @@ Task<> KeychainSupabaseAuthTokenStore::saveTokens(
 
 void KeychainSupabaseAuthTokenStore::clearTokens()
 {
+    m_reading = {};
     m_accessToken = m_refreshToken = std::nullopt;
     m_service->remove();
 }
@@ -173,7 +176,7 @@ std::optional<QString> KeychainSupabaseAuthTokenStore::load(const std::optional<
     if (!token) {
         const bool isWaitedFor = m_reading.valid();
         if (!isWaitedFor) m_reading = m_service->read();
-        if (m_reading.wait_for(isWaitedFor ? readTimeLimit.zero() : readTimeLimit)
+        if (m_reading.wait_for(isWaitedFor ? waitTimeLimit.zero() : waitTimeLimit)
             == std::future_status::ready) {
             const SupabaseTokens found = m_reading.get();
             m_accessToken = found.accessToken;
@@ -181,4 +184,12 @@ std::optional<QString> KeychainSupabaseAuthTokenStore::load(const std::optional<
         }
     }
     return token;
+}
+
+std::unique_ptr<SupabaseAuthTokenStoring> makeDefaultTokenStore(
+    const QProcessEnvironment& environment, const Configuration& configuration)
+{
+    if (isRunningTests(environment)) return std::make_unique<VolatileSupabaseAuthTokenStore>();
+    return std::make_unique<KeychainSupabaseAuthTokenStore>(
+        configuration.name.endsWith("-dev") ? "Quillfern Dev Sign In" : "Quillfern Sign In");
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "SupabaseAuthTokenStore.h"
+#include "app/Configuration.h"
 
 #include <future>
 
@@ -27,9 +28,14 @@ public:
 private:
     std::optional<QString> load(const std::optional<QString>& token);
 
-    std::future<SupabaseTokens> m_reading; // still running when the service answers slowly
+    // Still running when the service answers slowly. Dropped once it would tell of the past.
+    std::future<SupabaseTokens> m_reading;
     // What the service holds, as far as it is known.
     std::optional<QString> m_accessToken;
     std::optional<QString> m_refreshToken;
     std::unique_ptr<KeychainThread> m_service;
 };
+
+// The store of a build; a test run gets one that forgets.
+std::unique_ptr<SupabaseAuthTokenStoring> makeDefaultTokenStore(
+    const QProcessEnvironment& environment, const Configuration& configuration);

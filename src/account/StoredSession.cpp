@@ -47,7 +47,9 @@ Task<std::optional<QString>> StoredSession::validAccessToken(std::stop_token sto
         throw;
     } catch (const std::exception&) {
         // The server could not be asked. What is stored still serves until it really runs out.
-        if (expiry() <= double(m_clock.now().toMSecsSinceEpoch()) / 1000) throw;
+        if (m_tokens.loadAccessToken()
+            && expiry() <= double(m_clock.now().toMSecsSinceEpoch()) / 1000)
+            throw;
     }
     co_return m_tokens.loadAccessToken();
 }

@@ -3,6 +3,7 @@
 #include "base/Environment.h"
 
 #include <QHostAddress>
+#include <QStandardPaths>
 
 Configuration::Configuration()
     : version(QUILLFERN_VERSION)
@@ -10,6 +11,19 @@ Configuration::Configuration()
     , identifier(QUILLFERN_IDENTIFIER)
     , name(QUILLFERN_NAME)
 {
+}
+
+QString Configuration::settingsPath() const
+{
+    return QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation) + "/" + name
+        + "/settings.json";
+}
+
+bool isRunningTests(const QProcessEnvironment& environment)
+{
+    return environment.value("QUILLFERN_AGENT_TEST") == "1"
+        || environment.contains("XCTestConfigurationFilePath")
+        || environment.contains("XCTestBundlePath");
 }
 
 namespace {

@@ -23,7 +23,13 @@ struct Configuration {
     // The providers of the models. Their sockets are reached on the same hosts.
     QUrl gemini{"https://generativelanguage.googleapis.com"};
     QUrl openAI{"https://api.openai.com"};
+
+    // The file of the program's Settings
+    QString settingsPath() const;
 };
+
+// A test run neither reads nor changes what the user has stored.
+bool isRunningTests(const QProcessEnvironment& environment);
 
 // The web site to open and fetch pages from: the hosted one, unless the environment names another.
 QUrl websiteBaseURL(

@@ -5,19 +5,12 @@
 #include "platform/LoginItem.h"
 
 #include <QApplication>
-#include <QStandardPaths>
-
-static QString settingsPath(const Configuration& configuration)
-{
-    return QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation) + "/"
-        + configuration.name + "/settings.json";
-}
 
 CompanionAppDelegate::CompanionAppDelegate(
     const Configuration& configuration, SingleInstance& instance)
     : m_configuration(configuration)
     , m_instance(instance)
-    , m_settings(settingsPath(configuration))
+    , m_settings(configuration.settingsPath())
     , m_dockIcon(m_settings)
     , m_taskBar(m_dockIcon.isDockIconVisible())
     , m_dockIconChanges(m_dockIcon.isDockIconVisible.observeChanges(

@@ -1,5 +1,7 @@
 #include "LaunchArguments.h"
 
+#include "app/Configuration.h"
+
 static bool isLink(const QString& argument)
 {
     return !argument.startsWith('-') && !QUrl(argument).scheme().isEmpty();
@@ -17,7 +19,5 @@ bool isRunningUnderTests(const QProcessEnvironment& environment, const QStringLi
     const auto namesTest = [](const QString& argument) {
         return !isLink(argument) && (argument.contains("XCTest") || argument.contains(".xctest"));
     };
-    return environment.value("QUILLFERN_AGENT_TEST") == "1"
-        || environment.contains("XCTestConfigurationFilePath")
-        || environment.contains("XCTestBundlePath") || std::ranges::any_of(arguments, namesTest);
+    return isRunningTests(environment) || std::ranges::any_of(arguments, namesTest);
 }

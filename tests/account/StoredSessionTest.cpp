@@ -142,6 +142,23 @@ TEST_F(StoredSessionTest, LateOutcomeLeavesAnotherAccountAlone)
     }
 }
 
+TEST_F(StoredSessionTest, SignOutDuringAFailingRefreshIsNoError)
+{
+    signIn(0);
+    status = 503;
+    isHeldBack = true;
+    QString seen;
+    TaskSlot asker;
+    asker.start([&](std::stop_token stop) -> Task<> {
+        seen = (co_await session.validAccessToken(stop)).value_or("none");
+    });
+    ASSERT_TRUE(waitUntil([&] { return refreshes > 0; }));
+    session.clear();
+    released.resolve(true);
+    EXPECT_TRUE(waitUntil([&] { return !seen.isEmpty(); }));
+    EXPECT_EQ(seen, "none");
+}
+
 TEST_F(StoredSessionTest, TakesOverTokensOfAnEarlierForm)
 {
     settings.set("supabaseAccessToken", " a ");

@@ -2,8 +2,10 @@
 
 #include "support/RunTask.h"
 
+#include <QDBusConnectionInterface>
 #include <QDirIterator>
 
+#include <csignal>
 #include <gtest/gtest.h>
 
 namespace {
@@ -31,6 +33,39 @@ TEST(KeychainSupabaseAuthTokenStore, KeepsEachBuildsTokensUntilCleared)
         EXPECT_EQ(store.loadAccessToken(), std::nullopt);
     }
     EXPECT_EQ(KeychainSupabaseAuthTokenStore("Quillfern Sign In").loadRefreshToken(), std::nullopt);
+}
+
+TEST(KeychainSupabaseAuthTokenStore, SavesEvenWhenTheProgramEnds)
+{
+    {
+        KeychainSupabaseAuthTokenStore store("Quillfern Sign In");
+        std::stop_source stop;
+        const Task<> saving = store.saveTokens("access last", "refresh last", stop.get_token());
+        stop.request_stop();
+    }
+    KeychainSupabaseAuthTokenStore store("Quillfern Sign In");
+    EXPECT_EQ(store.loadRefreshToken(), "refresh last");
+    store.clearTokens();
+}
+
+TEST(KeychainSupabaseAuthTokenStore, SlowServiceBringsNoClearedTokensBack)
+{
+    runTask([&](std::stop_token stop) -> Task<> {
+        KeychainSupabaseAuthTokenStore store("Quillfern Sign In");
+        co_await save(store, "old", stop);
+    });
+    const auto keyring = pid_t(
+        QDBusConnection::sessionBus().interface()->servicePid("org.freedesktop.secrets").value());
+    ASSERT_GT(keyring, 0);
+    KeychainSupabaseAuthTokenStore store("Quillfern Sign In");
+    kill(keyring, SIGSTOP);
+    EXPECT_EQ(store.loadRefreshToken(), std::nullopt);
+    store.clearTokens();
+    kill(keyring, SIGCONT);
+    ASSERT_TRUE(waitUntil([] {
+        return !KeychainSupabaseAuthTokenStore("Quillfern Sign In").loadRefreshToken();
+    }));
+    EXPECT_EQ(store.loadRefreshToken(), std::nullopt);
 }
 
 TEST(KeychainSupabaseAuthTokenStore, WritesNoTokenInTheClear)
