@@ -128,17 +128,24 @@ public:
     void hideTranscriptPanel() override { }
     void hideActionPanel() override { card = std::nullopt; }
     void updateSharedScreen(const std::optional<SharedScreen>& shared) override { screen = shared; }
-    void updateInteractionPhase(GeminiLiveInteractionPhase newPhase, TranscriptPanel) override
+    void updateInteractionPhase(
+        GeminiLiveInteractionPhase newPhase, TranscriptPanel newPanel) override
     {
         phase = newPhase;
+        panel = newPanel;
     }
-    void updateTranscriptEntries(const std::vector<GeminiLiveTranscriptEntry>&) override { }
+    void updateTranscriptEntries(const std::vector<GeminiLiveTranscriptEntry>& entries) override
+    {
+        transcript = entries;
+    }
     void apply(const GeminiQuillfernDirective& directive) override { card = directive.titleText; }
     std::optional<QString> actionCardSummaryText() const override { return card; }
 
     std::optional<QString> card;
     std::optional<SharedScreen> screen;
     GeminiLiveInteractionPhase phase = GeminiLiveInteractionPhase::Idle;
+    TranscriptPanel panel = TranscriptPanel::Leave;
+    std::vector<GeminiLiveTranscriptEntry> transcript;
 };
 
 class FakeTodoOverlay : public GeminiLiveTodoOverlayManager {

@@ -34,9 +34,11 @@ Task<> IdleAutoEndCoordinator::run(std::stop_token stop)
                 endWarning();
                 co_await m_clock.sleep(idleLimit - idle, stop);
             } else {
+                // Sleepers wake a little late: the second that has begun counts whole.
+                const auto left = std::chrono::ceil<std::chrono::seconds>(idleLimit - idle);
                 m_isWarning = true;
-                m_rules.onWarningRemainingSecondsChanged(int((idleLimit - idle) / 1s));
-                co_await m_clock.sleep(1s, stop);
+                m_rules.onWarningRemainingSecondsChanged(int(left.count()));
+                co_await m_clock.sleep(idleLimit - idle - (left - 1s), stop);
             }
         } else {
             endWarning();

@@ -34,16 +34,13 @@ public:
         if (m_firstError) std::rethrow_exception(m_firstError);
     }
 
+    // The listener learns what is still of interest, and may answer it by letting go of this.
     void goLive(QuillfernLiveClientListener& listener)
     {
         m_client->setListener(listener);
         if (m_resumptionHandle) listener.onSessionResumptionHandle(*m_resumptionHandle);
+        if (m_goAway) listener.onGoAway(m_goAway->secondsLeft);
     }
-    // The provider announced the end of the connection before it was live.
-    struct GoAway {
-        std::optional<double> secondsLeft;
-    };
-    const std::optional<GoAway>& earlyGoAway() const { return m_earlyGoAway; }
 
     QuillfernLiveClient& client() const { return *m_client; }
 
@@ -55,11 +52,15 @@ private:
     {
         if (!m_firstError) m_firstError = std::make_exception_ptr(error);
     }
-    void onGoAway(std::optional<double> secondsLeft) override { m_earlyGoAway = {secondsLeft}; }
+    void onGoAway(std::optional<double> secondsLeft) override { m_goAway = {secondsLeft}; }
     void onSessionResumptionHandle(const QString& handle) override { m_resumptionHandle = handle; }
+
+    struct GoAway {
+        std::optional<double> secondsLeft;
+    };
 
     std::unique_ptr<QuillfernLiveClient> m_client;
     std::exception_ptr m_firstError;
-    std::optional<GoAway> m_earlyGoAway;
+    std::optional<GoAway> m_goAway;
     std::optional<QString> m_resumptionHandle;
 };

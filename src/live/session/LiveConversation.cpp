@@ -66,6 +66,11 @@ void LiveConversation::appendUserText(const QString& text)
 {
     m_transcripts.appendChunk(text, Speaker::User);
     m_transcripts.completeEntry(Speaker::User);
+    showTranscript();
+}
+
+void LiveConversation::showTranscript()
+{
     if (!m_callbacks.onAdaptiveBarDirective)
         m_overlay.updateTranscriptEntries(m_state.conversationTranscriptEntries());
 }
@@ -172,11 +177,7 @@ void LiveConversation::startUserTurnListening()
 
 void LiveConversation::beginRequest(RunningAnswer running, Phase phase, TranscriptPanel panel)
 {
-    if (running == RunningAnswer::CutOff) {
-        stopVoice();
-        m_turn.isOutputActive = m_turn.isOutputSuppressed = false;
-        m_turn.quickAction = std::nullopt;
-    }
+    if (running == RunningAnswer::CutOff) silence();
     m_turn.isOver = false;
     m_turn.isSearchExpected = phase == Phase::Searching;
     m_thinkingIndicator.cancel();
@@ -270,7 +271,9 @@ void LiveConversation::handleModelAudio(const QByteArray& pcm16)
     m_isPlaybackExpected = true;
     m_playback.enqueueAudio(pcm16);
     m_state.receivedAudioChunkCount.set(m_state.receivedAudioChunkCount() + 1);
-    const std::chrono::milliseconds length(pcm16.size() * 1000 / modelAudioBytesPerSecond);
+    // Rounded up, or many short chunks would seem to end before they do.
+    const std::chrono::milliseconds length(
+        (pcm16.size() * 1000 + modelAudioBytesPerSecond - 1) / modelAudioBytesPerSecond);
     m_queuedAudioEnd = std::max(m_queuedAudioEnd, m_clock.now()).addDuration(length);
     watchPlayback();
     if (m_state.interactionPhase() != Phase::Speaking) setPhase(Phase::Speaking);
@@ -284,8 +287,7 @@ void LiveConversation::handleInputTranscript(const QString& text)
         return;
     }
     m_transcripts.appendChunk(text, Speaker::User);
-    if (!m_callbacks.onAdaptiveBarDirective)
-        m_overlay.updateTranscriptEntries(m_state.conversationTranscriptEntries());
+    showTranscript();
     if (m_turn.client->isWebSearchAvailable() && looksLikeCurrentInformationRequest(text))
         m_turn.isSearchExpected = true;
     startUserTurnListening();
@@ -299,8 +301,7 @@ void LiveConversation::handleOutputTranscript(const QString& text)
         m_transcripts.appendModelDelta(text);
     else
         m_transcripts.appendChunk(text, Speaker::Gemini);
-    if (!m_callbacks.onAdaptiveBarDirective)
-        m_overlay.updateTranscriptEntries(m_state.conversationTranscriptEntries());
+    showTranscript();
     if (m_turn.isOver || !m_state.isConnected()) return;
     m_turn.isSearchExpected = false;
     cancelThinkingTimers();
@@ -339,11 +340,12 @@ bool LiveConversation::handleModelTurnComplete()
     m_turn.isOutputActive = false;
     m_turn.isOutputSuppressed = m_state.isLivePaused();
     m_suppressedSpeechSeconds = 0;
+    m_transcripts.endModelText();
     if (m_state.isLivePaused()) return false;
 
     const bool isAnswerAwaited = awaitsQuickActionAnswerAfterTurn();
-    m_transcripts.endModelText();
     m_transcripts.completeEntry(Speaker::Gemini);
+    showTranscript();
     if (isAnswerAwaited) return false;
     cancelThinkingTimers();
     if (m_state.isConnected()) setPhase(Phase::Listening);

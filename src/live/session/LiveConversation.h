@@ -103,6 +103,7 @@ private:
     void setPlaybackActive(bool isActive);
     void updateMicrophoneSuppression();
     bool awaitsQuickActionAnswerAfterTurn();
+    void showTranscript();
     void showWaiting();
     void giveUpWaiting();
     void handleMissingPlaybackEnd();

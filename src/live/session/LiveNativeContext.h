@@ -22,6 +22,7 @@ public:
     std::optional<QString> latestTodoPlanSummaryText;
 
     LiveNativeState currentState() const;
+    QString sessionTranscriptText() const { return m_transcripts.sessionText(); }
     QString actionCardText() const;
     // None when no plan is known.
     std::optional<QString> todoPlanText() const;

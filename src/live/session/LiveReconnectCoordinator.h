@@ -1,38 +1,53 @@
 #pragma once
 
 #include "DelayedAction.h"
-#include "live/values/LiveProvider.h"
-#include "live/values/SessionStatus.h"
+#include "LiveConnection.h"
+#include "LiveSessionState.h"
+#include "LiveUsageTracker.h"
 
-// Decides when a lost connection is replaced, and when that has failed too often.
+// Whether a failed resumption is worth a fresh connection. Without a credential neither works.
+bool shouldFallBackToFreshConnection(std::exception_ptr afterResumeError);
+
+// Keeps a session alive over the loss of its connection: decides when it is replaced and by what,
+// and when that has failed too often.
 class LiveReconnectCoordinator {
 public:
     struct Actions {
-        std::function<Task<>(std::stop_token)> reconnect;
+        // Replaces the connection. With a handle the provider goes on where it was.
+        std::function<Task<>(std::optional<QString> resumptionHandle, std::stop_token)> connect;
+        std::function<void()> reconnected;
         std::function<void(std::exception_ptr reason)> giveUp;
     };
 
-    LiveReconnectCoordinator(Clock& clock, Actions actions);
+    LiveReconnectCoordinator(
+        LiveSessionState& state, const LiveUsageTracker& usage, Clock& clock, Actions actions);
 
-    // Waits and reconnects, unless that is under way already.
-    void connectionLost(std::exception_ptr error);
-    // The provider has announced the end of the connection.
+    // By which the provider finds the conversation again.
+    void setResumptionHandle(std::optional<QString> handle) { m_resumptionHandle = handle; }
+
+    // These wait and reconnect, unless that is under way already.
+    void connectionLost(const LiveConnection& connection, const QuillfernLiveClientError& error);
     void connectionEnding(std::optional<double> secondsLeft);
-    // At once, and uncounted. `onDone` tells that it came to an end.
-    void reconnectNow(std::function<void()> onDone = {});
+    // At once, and uncounted; for developers.
+    void forceReconnect(const QString& source, const LiveConnection* connection);
 
     // Forgets what is waiting or running.
     void cancel();
-    // The running reconnect has succeeded.
-    void reconnected();
     // Nothing of the last session counts any more.
     void reset();
-    bool isUnderWay() const { return m_waiting.isPending() || m_reconnect.isRunning(); }
 
 private:
+    bool isUnderWay() const { return m_waiting.isPending() || m_reconnect.isRunning(); }
     void schedule(std::chrono::milliseconds delay, std::exception_ptr error);
+    Task<> reconnect(std::stop_token stop);
+    Task<std::exception_ptr> failureOfConnecting(
+        std::optional<QString> handle, std::stop_token stop);
+    QString providerTitle() const { return titleText(m_state.liveProvider()); }
 
-    Actions m_actions;
+    LiveSessionState& m_state;
+    const LiveUsageTracker& m_usage;
+    const Actions m_actions;
+    std::optional<QString> m_resumptionHandle;
     int m_consecutiveRecoveries = 0;
     DelayedAction m_waiting;
     DelayedAction m_stabilityReset;

@@ -2,9 +2,6 @@
 
 #include "SetupContext.h"
 #include "base/Failure.h"
-#include "base/Localized.h"
-
-#include <cmath>
 
 // How a live session is set up with the model, and kept connected.
 
@@ -12,31 +9,7 @@ using Status = GeminiLiveSessionStatus;
 using Phase = GeminiLiveInteractionPhase;
 
 namespace {
-
 const QString blankLine = "\n\n";
-
-QString textOf(std::exception_ptr failure)
-{
-    try {
-        std::rethrow_exception(failure);
-    } catch (const std::exception& error) {
-        return failureText(error);
-    }
-}
-
-}
-
-bool shouldFallBackToFreshConnection(std::exception_ptr afterResumeError)
-{
-    try {
-        std::rethrow_exception(afterResumeError);
-    } catch (const Cancelled&) {
-        return false;
-    } catch (const LiveSessionTokenProviderError&) {
-        return false;
-    } catch (const std::exception&) {
-        return true;
-    }
 }
 
 QString LiveSessionManager::composedSessionInstructionsText() const
@@ -81,93 +54,6 @@ QuillfernLiveClientSetup LiveSessionManager::nextSetup() const
         m_settings.setupWorkflowID());
 }
 
-void LiveSessionManager::handleGoAway(std::optional<double> secondsLeft)
-{
-    if (!m_state.isActive()) return;
-    if (secondsLeft && !std::isfinite(*secondsLeft)) secondsLeft = std::nullopt;
-    const char* const format =
-        "The Live provider is rotating this connection%@. Reconnecting automatically.";
-    const QString title = titleText(m_state.liveProvider());
-    QString when;
-    if (secondsLeft) {
-        secondsLeft = std::clamp(*secondsLeft, 0.0, 86400.0);
-        when = localizedFormat(
-            " in about %d seconds", " in about %d seconds", {QString::number(int(*secondsLeft))});
-        qInfo("ℹ️ %s goAway received time_left_seconds=%s; scheduling reconnect with headroom.",
-            qPrintable(title), qPrintable(QString::number(*secondsLeft, 'f', 1)));
-    } else {
-        qInfo("ℹ️ %s goAway received without time_left; scheduling reconnect with interruption "
-              "delay.",
-            qPrintable(title));
-    }
-    m_state.showMessage(localizedFormat(format, format, {when}));
-    m_opening.cancelStarterNudge();
-    m_reconnect.connectionEnding(secondsLeft);
-}
-
-void LiveSessionManager::handleConnectionLoss(const QuillfernLiveClientError& error)
-{
-    if (!m_state.isConnected()) return;
-    const QString message = QString::fromUtf8(error.what());
-    if (m_connection->isResumed
-        && (message.contains("code: 1007", Qt::CaseInsensitive)
-            || message.contains("invalid argument", Qt::CaseInsensitive))) {
-        qInfo("⚠️ %s resumed connection closed with invalid argument; clearing resumption handle "
-              "and retrying fresh. error=%s",
-            qPrintable(titleText(m_state.liveProvider())), qPrintable(message));
-        m_resumptionHandle = std::nullopt;
-        m_connection->isResumed = false;
-    }
-    m_state.showMessage(localized("Live connection interrupted. Reconnecting automatically."));
-    m_opening.cancelStarterNudge();
-    m_reconnect.connectionLost(std::make_exception_ptr(error));
-}
-
-Task<> LiveSessionManager::performReconnect(std::stop_token stop)
-{
-    if (!m_state.isActive()) co_return;
-    // Audio that the provider detects by itself doesn't survive a resumption there.
-    const bool canResume = m_state.liveProvider() != QuillfernLiveProvider::Gemini
-        || m_state.listeningMode() != GeminiLiveListeningMode::HandsFree;
-    if (m_resumptionHandle && !canResume) {
-        qInfo("ℹ️ %s skipping session resumption because hands-free audio cannot resume safely; "
-              "reconnecting fresh with saved continuity context.",
-            qPrintable(titleText(m_state.liveProvider())));
-        m_resumptionHandle = std::nullopt;
-    }
-
-    std::exception_ptr failure;
-    bool needsFreshConnection = !m_resumptionHandle;
-    if (m_resumptionHandle) {
-        logReconnectAttempt("resume");
-        try {
-            co_await connectReplacement(m_resumptionHandle, stop);
-        } catch (const std::exception&) {
-            failure = std::current_exception();
-        }
-        needsFreshConnection = failure && shouldFallBackToFreshConnection(failure);
-        if (needsFreshConnection)
-            m_state.showMessage(
-                localized("Gemini Live resume failed. Starting a fresh Live connection."));
-    }
-    if (needsFreshConnection) {
-        failure = nullptr;
-        m_resumptionHandle = std::nullopt;
-        logReconnectAttempt("fresh");
-        try {
-            co_await connectReplacement(std::nullopt, stop);
-        } catch (const std::exception&) {
-            failure = std::current_exception();
-        }
-    }
-    if (failure) {
-        m_reconnect.cancel(); // this job, which ends the session and itself
-        endSessionAfterReconnectExhaustion(failure);
-    } else {
-        completeReconnect();
-    }
-}
-
 // Leaves no connection behind when it fails.
 Task<> LiveSessionManager::connectReplacement(std::optional<QString> handle, std::stop_token stop)
 {
@@ -178,7 +64,7 @@ Task<> LiveSessionManager::connectReplacement(std::optional<QString> handle, std
         contextText = setup ? *setup + blankLine + continuity : continuity;
     }
 
-    m_opening.cancelGuideStart();
+    m_opening.cancel();
     m_events.forgetDelegatedWork();
     m_conversation.beginConnection(nullptr);
     m_conversation.setPhase(Phase::Connecting);
@@ -199,7 +85,6 @@ void LiveSessionManager::completeReconnect()
         m_settings.markContextLoaded(
             setupContextText(oneTimeOpeningPrefixForNextSessionContextText).has_value());
     m_state.showMessage(std::nullopt);
-    m_reconnect.reconnected();
     m_usage.recordReconnect();
     m_isNextConnectedSoundSuppressed = true;
     qInfo("ℹ️ %s reconnect succeeded mode=%s session_id=%s connection_id=%s",
@@ -210,7 +95,7 @@ void LiveSessionManager::completeReconnect()
 
 void LiveSessionManager::endSessionAfterReconnectExhaustion(std::exception_ptr reason)
 {
-    const auto localSummary = localFallbackSessionSummary();
+    const auto localSummary = m_summarizer.localSummary();
     if (!localSummary) return failSession(reason);
     try {
         std::rethrow_exception(reason);
@@ -221,34 +106,4 @@ void LiveSessionManager::endSessionAfterReconnectExhaustion(std::exception_ptr r
     }
     m_summarizer.startAfterLostConnection(*localSummary);
     beginSummary();
-}
-
-void LiveSessionManager::logReconnectAttempt(const char* type, std::exception_ptr error) const
-{
-    const QString title = titleText(m_state.liveProvider());
-    if (error)
-        qInfo("⚠️ %s reconnect attempt type: %s, error: %s", qPrintable(title), type,
-            qPrintable(textOf(error)));
-    else
-        qInfo("ℹ️ %s reconnect attempt type: %s", qPrintable(title), type);
-}
-
-void LiveSessionManager::debugForceReconnect(const QString& source)
-{
-    const auto ignore = [](const QString& reason) {
-        qInfo("⚠️ Gemini Live debug force reconnect ignored: %s", qPrintable(reason));
-    };
-    if (m_state.liveProvider() != QuillfernLiveProvider::Gemini)
-        return ignore("current provider is " + nameOf(m_state.liveProvider()));
-    if (!m_state.isConnected()) return ignore("status is " + m_state.status().titleText());
-    if (m_reconnect.isUnderWay()) return ignore("a reconnect is already scheduled.");
-    qInfo("ℹ️ Gemini Live debug force reconnect requested source=%s session_id=%s "
-          "has_resumption_handle=%s connection_id=%s",
-        qPrintable(source), qPrintable(m_usage.sessionID().value_or("nil")),
-        m_resumptionHandle ? "true" : "false", qPrintable(m_connection->id));
-    m_reconnect.reconnectNow([this, source, sessionID = m_usage.sessionID().value_or("nil")] {
-        qInfo("ℹ️ Gemini Live debug force reconnect completed source=%s session_id=%s "
-              "final_status=%s",
-            qPrintable(source), qPrintable(sessionID), qPrintable(m_state.status().titleText()));
-    });
 }

@@ -1,9 +1,6 @@
 #include "LiveSessionManager.h"
 
-#include "LocalSessionMemory.h"
-#include "SetupContext.h"
 #include "ToolResults.h"
-#include "base/Localized.h"
 #include "memory/GeminiLiveWorkflowMemoryStore.h"
 
 // The end of a live session with its summary, and the work that the model had done for it.
@@ -18,12 +15,11 @@ void LiveSessionManager::endSessionWithSummary()
     m_conversation.setMicrophoneMuted(true);
     cancelStart();
     m_reconnect.cancel();
-    m_opening.cancelGuideStart();
-    m_opening.cancelStarterNudge();
+    m_opening.cancel();
     m_idleAutoEnd.stop();
     m_conversation.silence();
     m_events.endPlanHandoff();
-    m_summarizer.start(titleText(m_state.liveProvider()));
+    m_summarizer.start();
     m_conversation.client()->sendText(contextSupplementRequestText());
     beginSummary();
 }
@@ -35,45 +31,6 @@ void LiveSessionManager::beginSummary()
     m_state.sessionSummaryState.set({.phase = SummaryState::Summarizing});
     m_conversation.setPhase(Phase::Thinking);
     setStatus(Status::Stopping);
-}
-
-Task<GeminiLiveSessionSummary> LiveSessionManager::summarize(
-    WorkingSessionSummaryRequest request, std::stop_token stop) const
-{
-    std::optional<QString> accessToken;
-    if (supabaseAccessTokenProvider) accessToken = co_await supabaseAccessTokenProvider(stop);
-    co_return co_await m_services.summarize(std::move(request), accessToken, stop);
-}
-
-WorkingSessionSummaryRequest LiveSessionManager::makeSummaryRequest(
-    const LiveSessionSummarizer::Supplement& supplement) const
-{
-    std::map<QString, QString> metadata;
-    const Json properties =
-        m_services.clientContext.liveProviderEventProperties(m_state.liveProvider());
-    for (const auto& [key, value] : properties.items())
-        metadata[QString::fromStdString(key)] =
-            QString::fromStdString(value.is_string() ? value.get<std::string>() : value.dump());
-    if (m_usage.sessionID()) metadata["session_id"] = *m_usage.sessionID();
-    metadata["client_instance_id"] = m_services.clientContext.clientInstanceID();
-
-    const auto workflow = m_state.sessionContextWorkflowID();
-    return {.durationText = sessionDurationText(m_usage.sessionStartedAt(), m_services.clock.now()),
-        .currentTodoPlanSummaryText = m_context.currentTodoPlanSummaryText(),
-        .currentNativeActionCardSummaryText = m_context.actionCardText(),
-        .sessionContextStatusText = m_state.sessionContextLoadStatusText(),
-        .currentWorkflowMemoryText = workflowMemoryStatusText(
-            workflowMemoryContextText(m_state.workflowMemoryEntries(), workflow), workflow),
-        .fullSessionTranscriptText =
-            summaryTranscriptPromptText(m_conversation.transcripts().sessionText()),
-        .liveContextSupplement = supplement,
-        .metadata = std::move(metadata)};
-}
-
-std::optional<GeminiLiveSessionSummary> LiveSessionManager::localFallbackSessionSummary() const
-{
-    return localSessionMemorySummary(
-        m_conversation.transcripts().sessionText().trimmed(), m_context.todoPlanText());
 }
 
 void LiveSessionManager::finishSummary(const LiveSessionSummarizer::Result& result)

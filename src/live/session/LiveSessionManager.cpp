@@ -1,8 +1,5 @@
 #include "LiveSessionManager.h"
 
-#include "LocalSessionMemory.h"
-#include "SetupContext.h"
-#include "ToolResults.h"
 #include "base/Failure.h"
 #include "base/Ids.h"
 #include "base/Localized.h"
@@ -40,28 +37,29 @@ LiveSessionManager::LiveSessionManager(
     , m_opening(m_state, *this, m_settings, m_conversation, m_context, m_usage, m_services.clock)
     , m_events(m_state, *this, m_services.clock, m_conversation, m_context, m_screen, m_overlays,
           m_services.challenges, m_usage, m_services.clientContext,
-          {.connectionLost = [this](const auto& error) { handleConnectionLoss(error); },
-              .connectionEnding = [this](auto secondsLeft) { handleGoAway(secondsLeft); },
+          {.connectionLost =
+                  [this](const auto& error) {
+                      m_opening.cancelStarterNudge();
+                      m_reconnect.connectionLost(*m_connection, error);
+                  },
+              .connectionEnding =
+                  [this](auto secondsLeft) {
+                      m_opening.cancelStarterNudge();
+                      m_reconnect.connectionEnding(secondsLeft);
+                  },
               .resumptionHandleReceived =
-                  [this](const QString& handle) { m_resumptionHandle = handle; },
+                  [this](const QString& handle) { m_reconnect.setResumptionHandle(handle); },
               .supplementReceived =
                   [this](const auto& supplement) { m_summarizer.supplementReceived(supplement); }})
-    , m_reconnect(m_services.clock,
-          {.reconnect = [this](std::stop_token stop) { return performReconnect(stop); },
+    , m_reconnect(m_state, m_usage, m_services.clock,
+          {.connect = [this](auto handle,
+                          std::stop_token stop) { return connectReplacement(handle, stop); },
+              .reconnected = [this] { completeReconnect(); },
               .giveUp =
-                  [this](std::exception_ptr reason) {
-                      logReconnectAttempt("gave_up", reason);
-                      endSessionAfterReconnectExhaustion(reason);
-                  }})
-    , m_summarizer(m_services.clock,
-          {.summarize = m_services.summarize
-                  ? [this](WorkingSessionSummaryRequest request,
-                        std::stop_token stop) { return summarize(std::move(request), stop); }
-                  : LiveSessionSummarizer::Summarize(),
-              .makeRequest = [this](
-                                 const auto& supplement) { return makeSummaryRequest(supplement); },
-              .makeLocalSummary = [this] { return localFallbackSessionSummary(); },
-              .finish = [this](const auto& result) { finishSummary(result); }})
+                  [this](
+                      std::exception_ptr reason) { endSessionAfterReconnectExhaustion(reason); }})
+    , m_summarizer(m_state, *this, m_services.clock, m_context, m_usage, m_services.clientContext,
+          m_services.summarize, [this](const auto& result) { finishSummary(result); })
     , m_idleAutoEnd(m_services.clock,
           {.isSessionActive = [this] { return m_state.isActive(); },
               .isBusy =
@@ -159,7 +157,8 @@ void LiveSessionManager::resetForStart()
         counter->set(0);
     m_conversation.transcripts().reset();
     m_context.latestTodoPlanSummaryText = std::nullopt;
-    m_resumptionHandle = std::nullopt;
+    m_reconnect.setResumptionHandle(std::nullopt);
+    setMicrophoneMuted(true); // the talk key may have been pressed in the meantime
     m_inputs.playback.setListener(&m_conversation);
     m_overlays.guide.resetState();
     m_overlays.guide.hideTranscriptPanel();
@@ -205,14 +204,13 @@ void LiveSessionManager::goLive(bool hasSetupContext)
 void LiveSessionManager::beginLiveConnection()
 {
     m_conversation.beginConnection(&m_connection->client());
-    m_connection->goLive(m_events);
     m_conversation.setPhase(Phase::Listening);
     const auto* const connection = m_connection.get();
     setStatus(Status::Connected);
     if (m_connection.get() != connection || !m_state.isConnected()) return;
     syncMicrophoneMuteWithListeningState();
     m_screen.requestFrame();
-    if (const auto ending = m_connection->earlyGoAway()) handleGoAway(ending->secondsLeft);
+    m_connection->goLive(m_events);
 }
 
 // Stop
@@ -284,8 +282,7 @@ void LiveSessionManager::tearDownLiveStreams()
     m_idleAutoEnd.stop();
     m_summarizer.cancel();
     m_reconnect.reset();
-    m_opening.cancelGuideStart();
-    m_opening.cancelStarterNudge();
+    m_opening.cancel();
     m_inputs.microphone.stop();
     m_screen.stop();
     m_inputs.playback.shutDown();
@@ -371,7 +368,7 @@ void LiveSessionManager::selectLiveProvider(QuillfernLiveProvider provider)
 
 void LiveSessionManager::handleProviderChange()
 {
-    m_resumptionHandle = std::nullopt;
+    m_reconnect.setResumptionHandle(std::nullopt);
     if (m_state.isActive()) restartSession();
 }
 
@@ -391,10 +388,9 @@ void LiveSessionManager::setLivePaused(bool isPaused)
         return setMicrophoneMuted(true);
     }
     if (isPaused == m_state.isLivePaused()) return;
-    if (isPaused) m_opening.cancelGuideStart();
     m_conversation.setHandsFreePaused(isPaused);
     if (isPaused) {
-        m_opening.cancelStarterNudge();
+        m_opening.cancel();
         m_screen.forgetFrame();
     } else {
         m_screen.requestFrame();

@@ -9,9 +9,6 @@
 #include "LiveSessionSummarizer.h"
 #include "backend/GeminiScreenAnalysis.h"
 
-// Whether a failed resumption is worth a fresh connection. Without a credential neither works.
-bool shouldFallBackToFreshConnection(std::exception_ptr afterResumeError);
-
 // The live voice session, one at a time: starts and stops it, keeps it alive over lost connections,
 // and ends it with a summary. Its duties have classes of their own; here they meet.
 class LiveSessionManager : public LiveSessionCallbacks {
@@ -20,10 +17,7 @@ public:
         QuillfernLiveProvider, QuillfernLiveClientSetup)>;
     struct Services {
         MakeClient makeClient;
-        // Asks the service with the user's access token; may be unset.
-        std::function<Task<GeminiLiveSessionSummary>(
-            WorkingSessionSummaryRequest, std::optional<QString>, std::stop_token)>
-            summarize;
+        LiveSessionSummarizer::Service summarize; // may be unset
         ChallengeMilestoneManager& challenges;
         const QuillfernClientContext& clientContext;
         Settings& settings;
@@ -106,7 +100,10 @@ public:
     void mergeWorkflowMemoryEntries(const std::vector<GeminiLiveWorkflowMemoryEntry>& entries);
 
     // For developers
-    void debugForceReconnect(const QString& source);
+    void debugForceReconnect(const QString& source)
+    {
+        m_reconnect.forceReconnect(source, m_connection.get());
+    }
     // What a new session would be set up with.
     QuillfernLiveClientSetup nextSetup() const;
 
@@ -132,24 +129,15 @@ private:
         std::optional<GeminiLiveSessionWorkflowID> workflow) const;
     std::optional<QString> setupContextText(const std::optional<QString>& openingPrefix) const;
     QString composedSessionInstructionsText() const;
-    void handleConnectionLoss(const QuillfernLiveClientError& error);
-    void handleGoAway(std::optional<double> secondsLeft);
-    Task<> performReconnect(std::stop_token stop);
     Task<> connectReplacement(std::optional<QString> handle, std::stop_token stop);
     void completeReconnect();
     void beginLiveConnection();
     void returnOpeningPrefix();
     void endSessionAfterReconnectExhaustion(std::exception_ptr reason);
-    void logReconnectAttempt(const char* type, std::exception_ptr error = {}) const;
     void syncMicrophoneMuteWithListeningState();
 
     // Summary
     void beginSummary();
-    Task<GeminiLiveSessionSummary> summarize(
-        WorkingSessionSummaryRequest request, std::stop_token stop) const;
-    WorkingSessionSummaryRequest makeSummaryRequest(
-        const LiveSessionSummarizer::Supplement& supplement) const;
-    std::optional<GeminiLiveSessionSummary> localFallbackSessionSummary() const;
     void finishSummary(const LiveSessionSummarizer::Result& result);
     void applyWorkflowMemoryUpdate(const GeminiLiveSessionSummary& summary);
 
@@ -171,7 +159,6 @@ private:
     IdleAutoEndCoordinator m_idleAutoEnd;
 
     std::unique_ptr<LiveConnection> m_connection; // confirmed by the provider
-    std::optional<QString> m_resumptionHandle;
     std::optional<QString> m_prefixOfStart; // goes back when the start comes to nothing
     bool m_isNextConnectedSoundSuppressed = false;
     TaskSlot m_start;

@@ -17,6 +17,7 @@ public:
     void scheduleStarterNudge();
     void cancelGuideStart() { m_guideStart.cancel(); }
     void cancelStarterNudge() { m_starterNudge.cancel(); }
+    void cancel() { cancelGuideStart(), cancelStarterNudge(); }
 
     // Of the template that the session's instructions came from; none without one.
     std::optional<Json> currentTemplateAnalyticsProperties() const;

@@ -1,5 +1,7 @@
 #include "LiveSessionSummarizer.h"
 
+#include "LocalSessionMemory.h"
+#include "SetupContext.h"
 #include "base/Failure.h"
 #include "base/Localized.h"
 
@@ -10,10 +12,31 @@ constexpr auto supplementTimeLimit = 3s;
 constexpr auto summaryTimeLimit = 12s;
 }
 
-void LiveSessionSummarizer::start(const QString& providerTitle)
+LiveSessionSummarizer::LiveSessionSummarizer(const LiveSessionState& state,
+    const LiveSessionCallbacks& callbacks, Clock& clock, const LiveNativeContext& context,
+    const LiveUsageTracker& usage, const QuillfernClientContext& clientContext, Service service,
+    std::function<void(const Result&)> finish)
+    : m_state(state)
+    , m_callbacks(callbacks)
+    , m_clock(clock)
+    , m_context(context)
+    , m_usage(usage)
+    , m_clientContext(clientContext)
+    , m_service(std::move(service))
+    , m_finish(std::move(finish))
+{
+}
+
+std::optional<GeminiLiveSessionSummary> LiveSessionSummarizer::localSummary() const
+{
+    return localSessionMemorySummary(
+        m_context.sessionTranscriptText().trimmed(), m_context.todoPlanText());
+}
+
+void LiveSessionSummarizer::start()
 {
     m_supplement.emplace();
-    m_work.start([this, providerTitle](std::stop_token stop) -> Task<> {
+    m_work.start([this](std::stop_token stop) -> Task<> {
         Supplement supplement;
         {
             Deadline deadline(m_clock, supplementTimeLimit, stop);
@@ -27,25 +50,25 @@ void LiveSessionSummarizer::start(const QString& providerTitle)
 
         Answer answer;
         Result result{.endReason = "summary_client_unavailable"};
-        if (m_actions.summarize) {
-            answer = co_await askService(m_actions.makeRequest(supplement), stop);
+        if (m_service) {
+            answer = co_await askService(supplement, stop);
             result.endReason = "summary_canonical_failed";
         }
         if (answer.summary) {
             result = {
                 .summary = answer.summary, .updatesMemory = true, .endReason = "user_summarized"};
         } else {
-            result.summary = m_actions.makeLocalSummary();
+            result.summary = localSummary();
             if (answer.isLate)
                 result.endReason = result.summary ? "summary_fallback" : "summary_timeout";
             result.failureMessage = answer.isLate
                 ? localizedFormat("%@ did not return a text summary before the session closed.",
                       "%@ did not return a text summary before the session closed.",
-                      {providerTitle})
+                      {titleText(m_state.liveProvider())})
                 : localized(
                       "Quillfern could not create a session summary before the session closed.");
         }
-        m_actions.finish(result);
+        m_finish(result);
     });
 }
 
@@ -59,8 +82,8 @@ void LiveSessionSummarizer::startAfterLostConnection(GeminiLiveSessionSummary lo
             .endReason = "reconnect_exhausted_local_summary",
             .closingMessage =
                 localized("Please continue your session from the memory Quillfern saved.")};
-        if (m_actions.summarize) {
-            const Answer answer = co_await askService(m_actions.makeRequest(std::nullopt), stop);
+        if (m_service) {
+            const Answer answer = co_await askService(std::nullopt, stop);
             if (answer.summary) {
                 result.summary = answer.summary;
                 result.endReason = "reconnect_exhausted_canonical_summary";
@@ -71,7 +94,7 @@ void LiveSessionSummarizer::startAfterLostConnection(GeminiLiveSessionSummary lo
                     qPrintable(answer.failure));
             }
         }
-        m_actions.finish(result);
+        m_finish(result);
     });
 }
 
@@ -87,17 +110,42 @@ void LiveSessionSummarizer::supplementReceived(const Supplement& supplement)
 }
 
 Task<LiveSessionSummarizer::Answer> LiveSessionSummarizer::askService(
-    WorkingSessionSummaryRequest request, std::stop_token stop)
+    Supplement supplement, std::stop_token stop)
 {
     Answer answer;
     Deadline deadline(m_clock, summaryTimeLimit, stop);
     try {
-        answer.summary = co_await m_actions.summarize(std::move(request), deadline.token());
+        std::optional<QString> accessToken;
+        if (m_callbacks.supabaseAccessTokenProvider)
+            accessToken = co_await m_callbacks.supabaseAccessTokenProvider(deadline.token());
+        answer.summary = co_await m_service(makeRequest(supplement), accessToken, deadline.token());
     } catch (const Cancelled&) {
-        answer.isLate = deadline.hasPassed();
-        if (!answer.isLate) throw;
+        if (stop.stop_requested()) throw;
+        answer.isLate = true; // or the wait for the access token was given up
     } catch (const std::exception& error) {
         answer.failure = failureText(error);
     }
     co_return answer;
+}
+
+WorkingSessionSummaryRequest LiveSessionSummarizer::makeRequest(const Supplement& supplement) const
+{
+    std::map<QString, QString> metadata;
+    const Json properties = m_clientContext.liveProviderEventProperties(m_state.liveProvider());
+    for (const auto& [key, value] : properties.items())
+        metadata[QString::fromStdString(key)] =
+            QString::fromStdString(value.is_string() ? value.get<std::string>() : value.dump());
+    if (m_usage.sessionID()) metadata["session_id"] = *m_usage.sessionID();
+    metadata["client_instance_id"] = m_clientContext.clientInstanceID();
+
+    const auto workflow = m_state.sessionContextWorkflowID();
+    return {.durationText = sessionDurationText(m_usage.sessionStartedAt(), m_clock.now()),
+        .currentTodoPlanSummaryText = m_context.currentTodoPlanSummaryText(),
+        .currentNativeActionCardSummaryText = m_context.actionCardText(),
+        .sessionContextStatusText = m_state.sessionContextLoadStatusText(),
+        .currentWorkflowMemoryText = workflowMemoryStatusText(
+            workflowMemoryContextText(m_state.workflowMemoryEntries(), workflow), workflow),
+        .fullSessionTranscriptText = summaryTranscriptPromptText(m_context.sessionTranscriptText()),
+        .liveContextSupplement = supplement,
+        .metadata = std::move(metadata)};
 }

@@ -1,15 +1,16 @@
 #pragma once
 
+#include "LiveNativeContext.h"
+#include "analytics/QuillfernClientContext.h"
 #include "backend/WorkingSessionSummaryClient.h"
-#include "base/Clock.h"
 
 // Gets the summary of a session that ends: asks the live model for what only it has seen, then the
 // service, and falls back to what this computer knows.
 class LiveSessionSummarizer {
 public:
     using Supplement = std::optional<GeminiLiveSessionContextSupplement>;
-    using Summarize = std::function<Task<GeminiLiveSessionSummary>(
-        WorkingSessionSummaryRequest, std::stop_token)>;
+    using Service = std::function<Task<GeminiLiveSessionSummary>(
+        WorkingSessionSummaryRequest, std::optional<QString> accessToken, std::stop_token)>;
 
     struct Result {
         std::optional<GeminiLiveSessionSummary> summary;
@@ -18,21 +19,18 @@ public:
         QString failureMessage; // when there is no summary
         std::optional<QString> closingMessage;
     };
-    struct Actions {
-        Summarize summarize; // none: only the local summary
-        std::function<WorkingSessionSummaryRequest(const Supplement&)> makeRequest;
-        std::function<std::optional<GeminiLiveSessionSummary>()> makeLocalSummary;
-        std::function<void(const Result&)> finish; // ends the session, and so this work
-    };
 
-    LiveSessionSummarizer(Clock& clock, Actions actions)
-        : m_clock(clock)
-        , m_actions(std::move(actions))
-    {
-    }
+    // Without a service there is only the local summary. `finish` ends the session, and so this
+    // work.
+    LiveSessionSummarizer(const LiveSessionState& state, const LiveSessionCallbacks& callbacks,
+        Clock& clock, const LiveNativeContext& context, const LiveUsageTracker& usage,
+        const QuillfernClientContext& clientContext, Service service,
+        std::function<void(const Result&)> finish);
 
-    // `providerTitle` is named when even a local summary can't be made.
-    void start(const QString& providerTitle);
+    // From the transcript and the plan; none without either.
+    std::optional<GeminiLiveSessionSummary> localSummary() const;
+
+    void start();
     // When no reconnect succeeded: the model can't be asked any more.
     void startAfterLostConnection(GeminiLiveSessionSummary localSummary);
     void cancel();
@@ -46,10 +44,17 @@ private:
         bool isLate = false;
         QString failure;
     };
-    Task<Answer> askService(WorkingSessionSummaryRequest request, std::stop_token stop);
+    Task<Answer> askService(Supplement supplement, std::stop_token stop);
+    WorkingSessionSummaryRequest makeRequest(const Supplement& supplement) const;
 
+    const LiveSessionState& m_state;
+    const LiveSessionCallbacks& m_callbacks;
     Clock& m_clock;
-    const Actions m_actions;
+    const LiveNativeContext& m_context;
+    const LiveUsageTracker& m_usage;
+    const QuillfernClientContext& m_clientContext;
+    const Service m_service;
+    const std::function<void(const Result&)> m_finish;
     std::optional<Promise<Supplement>> m_supplement;
     TaskSlot m_work;
 };

@@ -34,6 +34,10 @@ TEST_F(SessionTest, MicrophoneStaysSuppressedWhileQueuedSpeechPlays)
     EXPECT_TRUE(microphone.isSuppressed);
     run(2s); // the end was never reported
     EXPECT_FALSE(microphone.isSuppressed);
+
+    for (int chunk = 0; chunk < 1000; ++chunk) model().onAudioData(QByteArray(1000, 'x'));
+    run(20800ms);
+    EXPECT_TRUE(microphone.isSuppressed) << "each chunk lasts 20.8 ms";
 }
 
 TEST_F(SessionTest, RoomEchoesAfterTheVoice)
@@ -204,6 +208,35 @@ TEST_F(SessionTest, OpenAIsPiecesBecomeWholeWords)
     run(5s);
     for (const char* piece : {"How", " are", " you?"}) model().onOutputTranscript(piece);
     EXPECT_EQ(session->state().latestOutputTranscript(), "Hello!\nHow are you?");
+
+    session->setLivePaused(true);
+    model().onModelTurnComplete();
+    session->setLivePaused(false);
+    run(5s);
+    for (const char* piece : {"Wel", "come"}) model().onOutputTranscript(piece);
+    EXPECT_EQ(session->state().latestOutputTranscript(), "Hello!\nHow are you?\nWelcome");
+}
+
+TEST_F(SessionTest, OverlayFollowsTheTalkWhereNoBarDoes)
+{
+    goLive();
+    userSays("Hello");
+    EXPECT_EQ(guide.panel, TranscriptPanel::Show);
+    modelSays("Hi");
+    ASSERT_EQ(guide.transcript.size(), 2u);
+    guide.transcript.clear();
+    model().onModelTurnComplete();
+    EXPECT_EQ(guide.transcript.size(), 2u);
+    EXPECT_EQ(guide.panel, TranscriptPanel::Leave);
+
+    session->onAdaptiveBarDirective = [](const auto&) { };
+    guide.transcript.clear();
+    playback.listener->onPlaybackActivityChanged(false);
+    run(900ms);
+    userSays("And now?");
+    EXPECT_EQ(guide.phase, Phase::Listening);
+    EXPECT_EQ(guide.panel, TranscriptPanel::Leave);
+    EXPECT_TRUE(guide.transcript.empty());
 }
 
 TEST_F(SessionTest, DelegatedWorkIsDoneOncePerConnection)

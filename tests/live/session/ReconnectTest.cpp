@@ -208,6 +208,26 @@ TEST_F(SessionTest, DeveloperForcesAReconnect)
     run();
     EXPECT_EQ(clientCount, 2);
     EXPECT_EQ(status(), Status::Connected);
+    run(10s);
+    EXPECT_TRUE(client->texts.isEmpty()) << "the invitation was for the first connection";
+}
+
+TEST_F(PushToTalkTest, CredentialThatNobodyWaitsForEndsTheReconnect)
+{
+    goLive();
+    userSays("Hello");
+    model().onSessionResumptionHandle("handle");
+    confirmsAtOnce = false;
+    loseConnection();
+    run(3s);
+    client->confirmation.fail(Cancelled{});
+    run();
+    EXPECT_EQ(clientCount, 3);
+    client->confirmation.fail(Cancelled{});
+    run(12s);
+    EXPECT_EQ(status(), Status::Disconnected);
+    EXPECT_EQ(history.size(), 1u);
+    expectAllClosed();
 }
 
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "support/LiveSessionFakes.h"
+#include "support/LiveSessionStage.h"
 
 #include <gtest/gtest.h>
 
@@ -9,50 +9,18 @@ using Status = GeminiLiveSessionStatus;
 using Phase = GeminiLiveInteractionPhase;
 using Provider = QuillfernLiveProvider;
 
-// A live session among stand-ins, at a time that stands still.
-class SessionTest : public testing::Test {
+class SessionTest : public testing::Test, protected LiveSessionStage {
 protected:
-    explicit SessionTest(const char* listeningMode = "handsFree")
+    explicit SessionTest(const char* listeningMode = "handsFree") : LiveSessionStage(listeningMode)
     {
-        settings.set("geminiLiveListeningMode", listeningMode);
-        session = std::make_unique<LiveSessionManager>(
-            LiveSessionManager::Services{.makeClient =
-                                             [this](Provider, QuillfernLiveClientSetup setup) {
-                                                 auto client = std::make_unique<FakeLiveClient>(
-                                                     std::move(setup), openClients);
-                                                 this->client = client.get();
-                                                 clientCount++;
-                                                 if (confirmsAtOnce)
-                                                     client->confirmation.resolve(true);
-                                                 return client;
-                                             },
-                .summarize =
-                    [this](WorkingSessionSummaryRequest request, std::optional<QString>,
-                        std::stop_token stop) {
-                        summaryRequest = std::move(request);
-                        return canonicalSummary.result(stop);
-                    },
-                .challenges = challenges,
-                .clientContext = clientContext,
-                .settings = settings,
-                .clock = clock},
-            LiveSessionInputs{.microphone = microphone,
-                .playback = playback,
-                .screen = screen,
-                .sounds = sounds,
-                .currentApplicationContextText =
-                    [](const auto&) { return "Foreground app: Editor"; },
-                .screenVisibilityNote = [] { return std::nullopt; },
-                .preferredLanguages = [] { return QStringList{"en-GB"}; }},
-            LiveScreenSharing::Overlays{guide, todo});
         session->onSessionHistoryEntry = [this](const auto& entry) { history.push_back(entry); };
         session->onUsageEvent = [this](const QString& name, const Json& properties) {
             usage << name;
             lastUsage = properties;
         };
     }
+    ~SessionTest() override { session.reset(); } // it tells of its end
 
-    void run(std::chrono::milliseconds time = 0ms) { clock.advance(time); }
     void goLive()
     {
         session->start();
@@ -60,20 +28,6 @@ protected:
         ASSERT_EQ(status(), Status::Connected);
         client->texts.clear();
         client->log.clear();
-    }
-    Status status() const { return session->state().status(); }
-    Phase phase() const { return session->state().interactionPhase(); }
-    QuillfernLiveClientListener& model() const { return client->events(); }
-    void userSays(const QString& text) { model().onInputTranscript(text); }
-    void modelSays(const QString& text, std::chrono::milliseconds length = 1s)
-    {
-        model().onModelProgress(GeminiLiveModelProgressKind::ModelTurn);
-        model().onAudioData(QByteArray(int(length.count()) * 48, 'x'));
-        model().onOutputTranscript(text);
-    }
-    void loseConnection(const char* why = "Connection lost (code: 1006)")
-    {
-        model().onError(QuillfernLiveClientError(why));
     }
     // Nothing of a stopped session may go on.
     void expectAllClosed() const
@@ -85,30 +39,9 @@ protected:
         EXPECT_EQ(playback.queued, 0);
     }
 
-    ManualClock clock{QDateTime(QDate(2026, 3, 1), QTime(9, 0), Qt::UTC)};
-    Settings settings;
-    QuillfernClientContext clientContext{settings};
-    ChallengeMilestoneManager challenges{clock};
-    int connectedSounds = 0;
-    int endedSounds = 0;
-    GeminiLiveSessionSounds sounds{settings, std::make_unique<FakeSound>(connectedSounds),
-        std::make_unique<FakeSound>(endedSounds)};
-    FakeMicrophone microphone;
-    FakePlayback playback;
-    FakeScreen screen;
-    FakeGuideOverlay guide;
-    FakeTodoOverlay todo;
-
-    bool confirmsAtOnce = true;
-    int openClients = 0;
-    int clientCount = 0;
-    FakeLiveClient* client = nullptr; // the last one made
-    WorkingSessionSummaryRequest summaryRequest;
-    Promise<GeminiLiveSessionSummary> canonicalSummary;
     std::vector<GeminiLiveSessionHistoryEntry> history;
     QStringList usage;
     Json lastUsage;
-    std::unique_ptr<LiveSessionManager> session;
 };
 
 class PushToTalkTest : public SessionTest {

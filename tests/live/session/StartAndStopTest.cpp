@@ -71,6 +71,16 @@ TEST_F(SessionTest, StopDuringAnyWaitOfAStartEndsIt)
     }
 }
 
+TEST_F(PushToTalkTest, TalkKeyOfBeforeDoesNotOpenTheMicrophone)
+{
+    session->setMicrophoneMuted(false);
+    confirmsAtOnce = false;
+    session->start();
+    run();
+    EXPECT_TRUE(microphone.isMuted);
+    EXPECT_TRUE(session->state().isMicrophoneMuted());
+}
+
 TEST_F(SessionTest, FailuresEndAStartWithTheirText)
 {
     microphone.failures = 1;
@@ -187,6 +197,34 @@ TEST_F(SessionTest, IdleSessionEndsAfterACountdown)
     EXPECT_EQ(seconds.back(), std::nullopt);
     EXPECT_EQ(session->state().lastErrorMessage(),
         "Working session ended after 15 minutes without user activity to limit Gemini Live usage.");
+}
+
+// As every real clock does.
+class LateClock : public ManualClock {
+public:
+    using ManualClock::ManualClock;
+    Task<> sleep(std::chrono::milliseconds time, std::stop_token stop) override
+    {
+        return ManualClock::sleep(time + 5ms, stop);
+    }
+};
+
+TEST(IdleAutoEndCoordinator, CountsEverySecondThoughItWakesLate)
+{
+    LateClock clock(QDateTime(QDate(2026, 3, 1), QTime(9, 0), Qt::UTC));
+    std::vector<int> seconds;
+    bool isOver = false;
+    IdleAutoEndCoordinator idle(clock,
+        {.isSessionActive = [] { return true; },
+            .isBusy = [] { return false; },
+            .onIdleTimeout = [&] { isOver = true; },
+            .onWarningRemainingSecondsChanged =
+                [&](std::optional<int> left) { seconds.push_back(left.value_or(0)); }});
+    idle.schedule();
+    clock.advance(901s);
+    ASSERT_EQ(seconds.size(), 31u);
+    for (int index = 0; index <= 30; ++index) EXPECT_EQ(seconds[size_t(index)], 30 - index);
+    EXPECT_TRUE(isOver);
 }
 
 TEST_F(SessionTest, BusySessionIsNotIdle)

@@ -83,6 +83,8 @@ TEST_F(SummaryTest, FallsBackToWhatThisComputerKnows)
         {Case{"late", true, [&] { run(12s); }, "summary_fallback", SummaryState::Available},
             {"failed", true, [&] { canonicalSummary.fail(std::runtime_error("500")); },
                 "summary_canonical_failed", SummaryState::Available},
+            {"given up", true, [&] { canonicalSummary.fail(Cancelled{}); }, "summary_fallback",
+                SummaryState::Available},
             {"nothing known", false, [&] { run(12s); }, "summary_timeout", SummaryState::Failed}}) {
         canonicalSummary = {};
         history.clear();
