@@ -17,8 +17,11 @@ int main(int argc, char** argv)
     parser.setApplicationDescription("Quillfern's local service: all that the program asks of the "
                                      "outside, on this computer.");
     parser.addHelpOption();
-    const QCommandLineOption port(
-        "port", "The port to listen on; 0 lets the system choose.", "number", "54321");
+    const QCommandLineOption port("port",
+        "The port to listen on; 0 lets the system choose. By default 54321, or another when that "
+        "is "
+        "taken.",
+        "number", "54321");
     const QCommandLineOption data("data", "The file that keeps what people store.", "file",
         QStandardPaths::writableLocation(QStandardPaths::AppDataLocation) + "/service.sqlite");
     const QCommandLineOption hooks("test-hooks",
@@ -40,7 +43,8 @@ int main(int argc, char** argv)
                 return ServiceReply::json(Json::object());
             });
         }
-        const quint16 listening = service.listen(parser.value(port).toUShort());
+        quint16 listening = service.listen(parser.value(port).toUShort());
+        if (listening == 0 && !parser.isSet(port)) listening = service.listen(0);
         if (listening == 0) {
             std::fprintf(stderr, "Port %s is taken.\n", qPrintable(parser.value(port)));
             return 1;
