@@ -85,6 +85,21 @@ TEST(TaskSlot, JobMayDestroyItsOwner)
     EXPECT_FALSE(ranOn);
 }
 
+TEST(TaskSlot, JobThatStopsItselfEndsAtItsNextWait)
+{
+    ManualClock clock(morning);
+    TaskSlot slot;
+    QStringList log;
+    slot.start([&](std::stop_token stop) -> Task<> {
+        const auto cleanUp = qScopeGuard([&log] { log << "cleaned up"; });
+        slot.cancel();
+        log << "ran on";
+        co_await Promise<int>().result(stop); // which nobody will ever settle
+    });
+    clock.advance(1ms);
+    EXPECT_EQ(log, QStringList({"ran on", "cleaned up"}));
+}
+
 TEST(Task, ReturnedMemberStaysWhole)
 {
     struct Account {
