@@ -42,9 +42,11 @@ QString outcomeOf(QByteArray answer)
     QEventLoop loop;
     TaskSlot slot;
     slot.start([&](std::stop_token stop) -> Task<> {
+        // Only silence has to run into the limit, however busy the machine is.
+        const std::chrono::milliseconds timeout = answer.isEmpty() ? 100ms : 60s;
         try {
             const HttpReply reply =
-                co_await client.send({.url = server.url(), .timeout = 200ms}, stop);
+                co_await client.send({.url = server.url(), .timeout = timeout}, stop);
             outcome = QString::number(reply.status) + " " + reply.body;
         } catch (const HttpFailure& failure) {
             outcome = failure.isTimeout() ? "timeout" : "failure";
@@ -60,6 +62,10 @@ TEST(HttpClient, TellsStatusesFromFailures)
     for (const auto& [answer, outcome] : std::vector<std::pair<const char*, const char*>>{
              {"HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nhi", "200 hi"},
              {"HTTP/1.1 404 Not Found\r\nContent-Length: 4\r\n\r\ngone", "404 gone"},
+             {"HTTP/1.1 401 No\r\nWWW-Authenticate: Bearer\r\nContent-Length: 3\r\n\r\nwho",
+                 "401 who"},
+             {"HTTP/1.1 401 No\r\nWWW-Authenticate: Basic\r\nContent-Length: 3\r\n\r\nwho",
+                 "401 who"},
              {"HTTP/1.1 503 Busy\r\nContent-Length: 0\r\n\r\n", "503 "},
              {"HTTP/1.1 302 Found\r\nLocation: http://127.0.0.1:1/\r\nContent-Length: 0\r\n\r\n",
                  "302 "},
