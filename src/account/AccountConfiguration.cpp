@@ -31,7 +31,7 @@ std::optional<QUrl> defaultRedirectURL(const Configuration& build)
 
 AccountConfiguration::AccountConfiguration(
     const QProcessEnvironment& environment, const Configuration& build)
-    : supabaseURL(usableURL(environment, "SUPABASE_URL").value_or(build.supabase))
+    : supabaseURL(secureBaseURL(environment, "SUPABASE_URL", build.supabase))
     , publishableKey(usableText(environment, "SUPABASE_PUBLISHABLE_KEY"))
     , authURL(usableURL(environment, "SUPABASE_AUTH_URL"))
     , redirectURL(usableURL(environment, "SUPABASE_GOOGLE_REDIRECT_URL"))

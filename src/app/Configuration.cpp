@@ -35,27 +35,30 @@ QString withoutSlashes(QString text)
     return text;
 }
 
-std::optional<QUrl> websiteTargetBaseURL(const QString& target, const Configuration& configuration)
+// The variable names a server in a word.
+QUrl targetBaseURL(const QProcessEnvironment& environment, const char* variable, const char* local,
+    const QUrl& hosted)
 {
-    const QString name = target.toLower();
-    if (QStringList{"local", "localhost", "dev", "development"}.contains(name))
-        return QUrl("http://127.0.0.1:8787");
-    if (QStringList{"prod", "production", "remote"}.contains(name)) return configuration.website;
-    return std::nullopt;
+    const QString name = withoutSlashes(environmentText(environment, variable).value_or(QString()));
+    return QStringList{"local", "localhost", "dev", "development"}.contains(name.toLower())
+        ? QUrl(local)
+        : hosted;
 }
 
-QUrl providerBaseURL(
+}
+
+QUrl secureBaseURL(
     const QProcessEnvironment& environment, const char* variable, const QUrl& standard)
 {
     const auto text = environmentText(environment, variable);
     if (!text) return standard;
     const QUrl url(withoutSlashes(*text), QUrl::StrictMode);
-    const bool isLocal = url.host() == "localhost" || QHostAddress(url.host()).isLoopback();
-    if (url.scheme() == "https" || (url.scheme() == "http" && isLocal)) return url;
+    const QString host = url.host();
+    const bool isLocal = host == "localhost" || QHostAddress(host).isLoopback();
+    if ((url.scheme() == "https" && !host.isEmpty()) || (url.scheme() == "http" && isLocal))
+        return url;
     qWarning("⚠️ quillfern: %s is ignored: it is neither https nor on this computer", variable);
     return standard;
-}
-
 }
 
 QUrl websiteBaseURL(const QProcessEnvironment& environment, const Configuration& configuration)
@@ -64,17 +67,23 @@ QUrl websiteBaseURL(const QProcessEnvironment& environment, const Configuration&
         const QUrl url(withoutSlashes(*text));
         return url.isValid() ? url : configuration.website;
     }
-    const auto target = environmentText(environment, "QUILLFERN_WEBSITE_TARGET");
-    return websiteTargetBaseURL(withoutSlashes(target.value_or(QString())), configuration)
-        .value_or(configuration.website);
+    return targetBaseURL(
+        environment, "QUILLFERN_WEBSITE_TARGET", "http://127.0.0.1:8787", configuration.website);
+}
+
+QUrl apiBaseURL(const QProcessEnvironment& environment, const Configuration& configuration)
+{
+    return secureBaseURL(environment, "QUILLFERN_API_BASE_URL",
+        targetBaseURL(environment, "QUILLFERN_API_TARGET",
+            "http://127.0.0.1:54321/functions/v1/quillfern-api", configuration.api));
 }
 
 QUrl geminiBaseURL(const QProcessEnvironment& environment, const Configuration& configuration)
 {
-    return providerBaseURL(environment, "QUILLFERN_GEMINI_URL", configuration.gemini);
+    return secureBaseURL(environment, "QUILLFERN_GEMINI_URL", configuration.gemini);
 }
 
 QUrl openAIBaseURL(const QProcessEnvironment& environment, const Configuration& configuration)
 {
-    return providerBaseURL(environment, "QUILLFERN_OPENAI_URL", configuration.openAI);
+    return secureBaseURL(environment, "QUILLFERN_OPENAI_URL", configuration.openAI);
 }

@@ -35,7 +35,15 @@ bool isRunningTests(const QProcessEnvironment& environment);
 QUrl websiteBaseURL(
     const QProcessEnvironment& environment, const Configuration& configuration = {});
 
-// The providers' addresses. QUILLFERN_GEMINI_URL and QUILLFERN_OPENAI_URL may name others, by https
-// or on this computer: the user's own keys are sent there.
+// The program's own service: QUILLFERN_API_BASE_URL, else the server that QUILLFERN_API_TARGET
+// names in a word, such as "local".
+QUrl apiBaseURL(const QProcessEnvironment& environment, const Configuration& configuration = {});
+
+// The providers' addresses. QUILLFERN_GEMINI_URL and QUILLFERN_OPENAI_URL may name others.
 QUrl geminiBaseURL(const QProcessEnvironment& environment, const Configuration& configuration = {});
 QUrl openAIBaseURL(const QProcessEnvironment& environment, const Configuration& configuration = {});
+
+// The address that a variable holds, else the standard one. For keys and tokens to go there, it
+// must be reached by https or be on this computer.
+QUrl secureBaseURL(
+    const QProcessEnvironment& environment, const char* variable, const QUrl& standard);

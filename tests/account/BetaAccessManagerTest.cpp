@@ -153,6 +153,9 @@ TEST(AccountConfiguration, TakesWhatIsUsable)
     EXPECT_EQ(configuration.authURL, QUrl("https://other.example/auth/v1"));
     EXPECT_EQ(configuration.publishableKey, std::nullopt);
     EXPECT_EQ(configuration.redirectURL, QUrl("https://quillfern.example/auth/callback"));
+    environment.insert("SUPABASE_URL", "http://other.example");
+    EXPECT_EQ(AccountConfiguration(environment, build).supabaseURL, build.supabase)
+        << "no tokens in the clear";
     build.name = "quillfern-dev";
     EXPECT_EQ(AccountConfiguration({}, build).redirectURL,
         QUrl("https://quillfern.example/auth/dev/callback"));

@@ -37,6 +37,32 @@ TEST(Configuration, WebsiteFollowsTheEnvironment)
             << qPrintable(baseURL + target);
 }
 
+TEST(Configuration, ServiceFollowsTheEnvironment)
+{
+    const QString hosted = Configuration().api.toString();
+    const QString local = "http://127.0.0.1:54321/functions/v1/quillfern-api";
+    const struct {
+        QString baseURL;
+        QString target;
+        QString api;
+    } cases[] = {
+        {"", "", hosted},
+        {" https://other.example/api/ ", "local", "https://other.example/api"},
+        {" \n", " /LocalHost/ ", local},
+        {"", "remote", hosted},
+        {"", "elsewhere", hosted},
+        {"http://127.0.0.1:1/api", "", "http://127.0.0.1:1/api"},
+        {"http://other.example/api", "", hosted},
+        {"https://", "dev", local},
+    };
+    for (const auto& [baseURL, target, api] : cases)
+        EXPECT_EQ(apiBaseURL(environment({{"QUILLFERN_API_BASE_URL", baseURL},
+                                 {"QUILLFERN_API_TARGET", target}}))
+                      .toString(),
+            api)
+            << qPrintable(baseURL + target);
+}
+
 TEST(Configuration, KeysOfTheUserOnlyGoToProvidersByASafeRoad)
 {
     const QString standard = Configuration().gemini.toString();

@@ -113,8 +113,7 @@ int main(int argc, char** argv)
     const auto accessToken = [&account](
                                  std::stop_token stop) { return account.validAccessToken(stop); };
 
-    const QUrl apiURL(environment.value("QUILLFERN_API_BASE_URL", configuration.api.toString()));
-    const Backend backend{apiURL, http, context};
+    const Backend backend{apiBaseURL(environment, configuration), http, context};
     LiveProviders providers({backend, accessToken}, settings, clock);
     const WorkingSessionSummaryClient summaries(backend);
     const GeminiScreenAnalysisClient screenAnalysis(backend);
