@@ -22,8 +22,10 @@ StoredSession::StoredSession(
     , m_clock(clock)
     , m_makeClient(std::move(makeClient))
 {
-    migrateLegacyTokens();
+    static_cast<void>(migrateLegacyTokens(m_migration.get_token()));
 }
+
+StoredSession::~StoredSession() { m_migration.request_stop(); }
 
 Task<std::optional<QString>> StoredSession::validAccessToken(std::stop_token stop)
 {
@@ -151,20 +153,17 @@ std::optional<QString> StoredSession::userIDFromAccessToken(const QString& acces
     return userID.isEmpty() ? std::nullopt : std::optional(userID);
 }
 
-// An earlier form kept the tokens in the settings.
-void StoredSession::migrateLegacyTokens()
+Task<> StoredSession::migrateLegacyTokens(std::stop_token stop)
 {
     const QString accessToken = m_settings.text(Key::supabaseAccessToken).trimmed();
     const QString refreshToken = m_settings.text(Key::supabaseRefreshToken).trimmed();
-    if (accessToken.isEmpty() || refreshToken.isEmpty()) return;
-    if (m_tokens.loadAccessToken() || m_tokens.loadRefreshToken()) return;
-    m_migration.start([this, accessToken, refreshToken](std::stop_token stop) -> Task<> {
-        try {
-            co_await m_tokens.saveTokens(accessToken, refreshToken, stop);
-            m_settings.remove(Key::supabaseAccessToken);
-            m_settings.remove(Key::supabaseRefreshToken);
-        } catch (const SupabaseAuthTokenStoreError&) {
-            // They stay where they are, for the next start.
-        }
-    });
+    if (accessToken.isEmpty() || refreshToken.isEmpty()) co_return;
+    if (m_tokens.loadAccessToken() || m_tokens.loadRefreshToken()) co_return;
+    try {
+        co_await m_tokens.saveTokens(accessToken, refreshToken, stop);
+        m_settings.remove(Key::supabaseAccessToken);
+        m_settings.remove(Key::supabaseRefreshToken);
+    } catch (const SupabaseAuthTokenStoreError&) {
+        // They stay where they are, for the next start.
+    }
 }

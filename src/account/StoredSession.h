@@ -16,6 +16,7 @@ public:
 
     StoredSession(
         Settings& settings, SupabaseAuthTokenStoring& tokens, Clock& clock, MakeClient makeClient);
+    ~StoredSession();
 
     // The token to send as the bearer. Absent when nobody is signed in, and when the server ended
     // the session just now: then it is forgotten, but for the e-mail. Throws when the token has
@@ -38,7 +39,9 @@ public:
 private:
     Task<> refresh(QString refreshToken, SupabaseAuthClient client, std::stop_token stop);
     void storeDetails(const SupabaseAuthSession& session);
-    void migrateLegacyTokens();
+    // An earlier form kept the tokens in the settings. Not for a TaskSlot: they must be found as
+    // soon as this object is made.
+    Task<> migrateLegacyTokens(std::stop_token stop);
     double expiry() const;
 
     Settings& m_settings;
@@ -47,5 +50,5 @@ private:
     MakeClient m_makeClient;
     std::optional<Promise<bool>> m_refreshing;
     TaskSlot m_refresh;
-    TaskSlot m_migration;
+    std::stop_source m_migration;
 };

@@ -164,7 +164,8 @@ TEST_F(StoredSessionTest, TakesOverTokensOfAnEarlierForm)
     settings.set("supabaseAccessToken", " a ");
     settings.set("supabaseRefreshToken", "r\n");
     const StoredSession renewed(settings, tokens, clock, [] { return std::nullopt; });
-    EXPECT_TRUE(waitUntil([&] { return !settings.contains("supabaseRefreshToken"); }));
+    EXPECT_TRUE(renewed.hasTokens()) << "the program starts signed in";
+    EXPECT_FALSE(settings.contains("supabaseRefreshToken"));
     EXPECT_EQ(tokens.loadAccessToken(), "a");
     EXPECT_EQ(tokens.loadRefreshToken(), "r");
 }
