@@ -1,7 +1,21 @@
 #include "WorkingSessionSummaryClient.h"
 
+#include "base/Dates.h"
 #include "base/JsonText.h"
 #include "base/Text.h"
+#include "live/values/LenientValues.h"
+
+namespace {
+
+// This route promises whole seconds.
+void refuseFractions(const Json& summary)
+{
+    for (const Json& fact : objectList(summary, "profileFacts"))
+        if (hasFraction(textValue(fact, {"updated_at"}).value_or(QString())))
+            throw JsonError("a date with a fraction", "profileFacts");
+}
+
+}
 
 Task<GeminiLiveSessionSummary> WorkingSessionSummaryClient::summarize(
     WorkingSessionSummaryRequest session, std::optional<QString> accessToken,
@@ -16,7 +30,9 @@ Task<GeminiLiveSessionSummary> WorkingSessionSummaryClient::summarize(
                 {refusal.status, refusal.reason}),
             refusal.failure);
     }
-    const auto summary = fromJson<GeminiLiveSessionSummary>(parseJson(reply.body)).normalized();
+    const Json body = parseJson(reply.body);
+    refuseFractions(body);
+    const auto summary = fromJson<GeminiLiveSessionSummary>(body).normalized();
     if (!summary)
         throw WorkingSessionSummaryClientError(
             localized("Session summary did not include displayable content."));
