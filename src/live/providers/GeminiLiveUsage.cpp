@@ -4,9 +4,14 @@
 
 namespace {
 
-qint64 countOf(const Json& object, const char* key)
+// Far more than any session uses, yet the sum of many can't overflow.
+constexpr qint64 greatestCount = 1'000'000'000'000;
+
+qint64 countOf(const Json& object, JsonKeys keys)
 {
-    return lenientInteger(object, key).value_or(0);
+    const Json* value = firstPresent(object, keys);
+    const auto count = value ? lenientInteger(*value) : std::nullopt;
+    return std::clamp(count.value_or(0), -greatestCount, greatestCount);
 }
 
 // Adds the lengths of all lists of queries, wherever they stand.
@@ -40,8 +45,7 @@ GeminiLiveUsageTokenCounts tokenCounts(const Json& usage, const char* detailsKey
     GeminiLiveUsageTokenCounts counts;
     qint64 explained = 0;
     for (const Json& entry : objectList(usage, detailsKey)) {
-        const Json* value = firstPresent(entry, {"tokenCount", "token_count"});
-        const qint64 count = value ? lenientInteger(*value).value_or(0) : 0;
+        const qint64 count = countOf(entry, {"tokenCount", "token_count"});
         if (count <= 0) continue;
         const QString modality = textValue(entry, {"modality"}).value_or(QString());
         countFor(modality.trimmed().toLower().remove("modality_"), counts) += count;
@@ -68,12 +72,12 @@ std::optional<GeminiLiveUsageSnapshot> usageSnapshot(const Json& message)
 {
     const Json* usage = objectValue(message, {"usageMetadata"});
     if (!usage) return std::nullopt;
-    GeminiLiveUsageSnapshot snapshot{.promptTokenCount = countOf(*usage, "promptTokenCount"),
-        .cachedContentTokenCount = countOf(*usage, "cachedContentTokenCount"),
-        .candidatesTokenCount = countOf(*usage, "candidatesTokenCount"),
-        .toolUsePromptTokenCount = countOf(*usage, "toolUsePromptTokenCount"),
-        .thoughtsTokenCount = countOf(*usage, "thoughtsTokenCount"),
-        .totalTokenCount = countOf(*usage, "totalTokenCount")};
+    GeminiLiveUsageSnapshot snapshot{.promptTokenCount = countOf(*usage, {"promptTokenCount"}),
+        .cachedContentTokenCount = countOf(*usage, {"cachedContentTokenCount"}),
+        .candidatesTokenCount = countOf(*usage, {"candidatesTokenCount"}),
+        .toolUsePromptTokenCount = countOf(*usage, {"toolUsePromptTokenCount"}),
+        .thoughtsTokenCount = countOf(*usage, {"thoughtsTokenCount"}),
+        .totalTokenCount = countOf(*usage, {"totalTokenCount"})};
     snapshot.promptTokens = tokenCounts(*usage, "promptTokensDetails", snapshot.promptTokenCount);
     snapshot.cachedContentTokens =
         tokenCounts(*usage, "cacheTokensDetails", snapshot.cachedContentTokenCount);

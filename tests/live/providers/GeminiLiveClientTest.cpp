@@ -157,6 +157,12 @@ TEST(GeminiLiveUsage, SplitsTokensAndCountsSearches)
         .isFinalSnapshot = true};
     EXPECT_EQ(snapshot, expected);
     EXPECT_FALSE(usageSnapshot(Json::parse(R"({"usageMetadata":[]})")));
+
+    const auto senseless = usageSnapshot(Json::parse(R"({"usageMetadata": {"promptTokensDetails": [
+        {"modality": "TEXT", "tokenCount": 9223372036854775807},
+        {"modality": "TEXT", "tokenCount": 9223372036854775807}]}})"));
+    EXPECT_GT(senseless->promptTokens.text, 0);
+    EXPECT_EQ(senseless->promptTokens.other, 0);
 }
 
 TEST_F(GeminiLiveClientTest, AnswersEveryToolCall)
