@@ -112,13 +112,14 @@ void LiveSessionSummarizer::supplementReceived(const Supplement& supplement)
 Task<LiveSessionSummarizer::Answer> LiveSessionSummarizer::askService(
     Supplement supplement, std::stop_token stop)
 {
+    const WorkingSessionSummaryRequest request = makeRequest(supplement);
     Answer answer;
     Deadline deadline(m_clock, summaryTimeLimit, stop);
     try {
         std::optional<QString> accessToken;
         if (m_callbacks.supabaseAccessTokenProvider)
             accessToken = co_await m_callbacks.supabaseAccessTokenProvider(deadline.token());
-        answer.summary = co_await m_service(makeRequest(supplement), accessToken, deadline.token());
+        answer.summary = co_await m_service(request, accessToken, deadline.token());
     } catch (const Cancelled&) {
         if (stop.stop_requested()) throw;
         answer.isLate = true; // or the wait for the access token was given up
