@@ -158,7 +158,7 @@ int main(int argc, char** argv)
     std::vector<double> calledAfter;
     Hiss hiss(server);
     LoudnessListener listener;
-    runTask([&](std::stop_token stop) { return streamer.start(listener, stop); });
+    runTask([&](std::stop_token stop) { return streamer.start({}, listener, stop); });
     for (int round = 0; round < rounds; ++round) {
         pause();
         listener.heard.reset();

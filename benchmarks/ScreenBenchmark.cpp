@@ -72,11 +72,13 @@ void measureIdleSession(const ScreenCaptureApplicationVisibilitySettings& settin
     const InstalledApplications& installed)
 {
     GeminiScreenShareStreamer streamer({}, settings, installed);
-    std::atomic<int> frames = 0;
-    runTask([&](std::stop_token stop) {
-        return streamer.start([&](const QByteArray&) { ++frames; }, stop);
-    });
-    waitUntil([&] { return frames > 0; });
+    struct : LiveScreen::Listener {
+        void onJPEGFrame(const QByteArray&) override { hasFrame = true; }
+        void onStoppedWithError(const QString&) override { }
+        bool hasFrame = false;
+    } listener;
+    runTask([&](std::stop_token stop) { return streamer.start(listener, stop); });
+    waitUntil([&] { return listener.hasFrame; });
     const double all = processorSeconds(RUSAGE_SELF);
     const double main = processorSeconds(RUSAGE_THREAD);
     QEventLoop loop;

@@ -1,4 +1,7 @@
-#include "live/session/LiveDevices.h"
+#include "live/inputs/audio/AudioPlaybackEngine.h"
+#include "live/inputs/audio/MicrophoneStreamer.h"
+#include "live/inputs/audio/VoiceProcessingAudioEngine.h"
+#include "live/inputs/screen/GeminiScreenShareStreamer.h"
 #include "support/LiveSessionStage.h"
 #include "support/PrivateDisplay.h"
 #include "support/PrivateSoundServer.h"
@@ -136,9 +139,10 @@ void measureStop()
     const ScreenCaptureApplicationVisibilitySettings visibility(
         peer.settings, notifications, installed, running);
     QuillfernLiveVoiceProcessingAudioEngine engine;
-    LiveMicrophoneDevice microphone(engine);
-    LivePlaybackDevice playback(engine);
-    LiveScreenDevice screen(visibility, installed);
+    GeminiLiveMicrophoneStreamer microphone(engine);
+    GeminiLiveAudioPlaybackEngine playback(engine);
+    GeminiScreenShareStreamer screen(
+        GeminiLiveScreenQualityConfiguration::fromEnvironment(), visibility, installed);
     int soundCount = 0;
     const GeminiLiveSessionSounds sounds(peer.settings, std::make_unique<FakeSound>(soundCount),
         std::make_unique<FakeSound>(soundCount));

@@ -4,10 +4,13 @@
 #include "account/KeychainSupabaseAuthTokenStore.h"
 #include "backend/GeminiScreenAnalysisClient.h"
 #include "base/Failure.h"
+#include "live/inputs/audio/AudioPlaybackEngine.h"
+#include "live/inputs/audio/MicrophoneStreamer.h"
+#include "live/inputs/audio/VoiceProcessingAudioEngine.h"
 #include "live/inputs/screen/CurrentApplicationContextProvider.h"
+#include "live/inputs/screen/GeminiScreenShareStreamer.h"
 #include "live/providers/LiveProviders.h"
 #include "live/session/LiveContextDebugSnapshot.h"
-#include "live/session/LiveDevices.h"
 #include "live/session/LiveSessionManager.h"
 #include "platform/Links.h"
 
@@ -137,9 +140,10 @@ int main(int argc, char** argv)
         return 1;
     }
     LiveAudioEngine& engine = soundFile ? static_cast<LiveAudioEngine&>(*soundFile) : devices;
-    LiveMicrophoneDevice microphone(engine);
-    LivePlaybackDevice playback(engine);
-    LiveScreenDevice realScreen(visibility, installed);
+    GeminiLiveMicrophoneStreamer microphone(engine);
+    GeminiLiveAudioPlaybackEngine playback(engine);
+    GeminiScreenShareStreamer realScreen(
+        GeminiLiveScreenQualityConfiguration::fromEnvironment(), visibility, installed);
     NoScreen hiddenScreen;
     PrintedGuide guide;
     PrintedPlan plan;

@@ -35,8 +35,10 @@ GeminiLiveMicrophoneStreamer::GeminiLiveMicrophoneStreamer(LiveAudioEngine& engi
 
 GeminiLiveMicrophoneStreamer::~GeminiLiveMicrophoneStreamer() { stop(); }
 
-Task<> GeminiLiveMicrophoneStreamer::start(Listener& listener, std::stop_token stop)
+Task<> GeminiLiveMicrophoneStreamer::start(Setup setup, Listener& listener, std::stop_token stop)
 {
+    setTargetSampleRate(setup.sampleRate);
+    setListeningMode(setup.listeningMode);
     m_listener = &listener;
     const Promise<bool> started;
     m_audioQueue.add([this, started] { // opening a device may take seconds

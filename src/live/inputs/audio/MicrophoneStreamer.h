@@ -1,12 +1,10 @@
 #pragma once
 
 #include "LiveAudioEngine.h"
+#include "LiveMicrophone.h"
 #include "PCM16AudioConverter.h"
 #include "PushToTalkAudioGate.h"
 #include "SerialQueue.h"
-
-#include "base/Task.h"
-#include "live/values/SessionStatus.h"
 
 #include <QObject>
 
@@ -23,39 +21,23 @@ private:
 // The user's voice as chunks of mono 16-bit PCM, with the boundaries that the model needs.
 //
 // Belongs to the main thread. It is muted, in push-to-talk mode and at 16000 Hz at first.
-class GeminiLiveMicrophoneStreamer {
+class GeminiLiveMicrophoneStreamer : public LiveMicrophone {
 public:
-    // Called on the main thread.
-    class Listener {
-    public:
-        virtual ~Listener() = default;
-        // Push-to-talk: speech was heard, and the microphone was muted after it.
-        virtual void onAudioActivityStart() = 0;
-        virtual void onAudioData(const QByteArray& pcm16) = 0;
-        virtual void onAudioActivityEnd() = 0;
-        // Hands-free: no more audio for now.
-        virtual void onAudioStreamEnd() = 0;
-        // Sound was dropped because the model speaks. Power goes from 0 to 1.
-        virtual void onAudioSuppressed(double power, double seconds) = 0;
-        virtual void onAudioPowerLevel(double power) = 0;
-    };
-
     explicit GeminiLiveMicrophoneStreamer(LiveAudioEngine& engine);
-    ~GeminiLiveMicrophoneStreamer();
+    ~GeminiLiveMicrophoneStreamer() override;
 
-    // Returns when the microphone is open, with all that the engine played before cut off. Throws
-    // the engine's error.
-    Task<> start(Listener& listener, std::stop_token stop);
-    // Closes the microphone, also one that is just being opened, and forgets all settings but the
-    // sample rate. No event of before comes afterwards.
-    void stop();
+    // What the engine played before is cut off. Throws the engine's error.
+    Task<> start(Setup setup, Listener& listener, std::stop_token stop) override;
+    // Forgets all settings but the sample rate.
+    void stop() override;
 
     // These apply after the sound that was already captured. `completion` is called once the
     // microphone is muted, after the events that this causes; never for an unmute.
-    void setMicrophoneMuted(bool isMuted, std::function<void()> completion = {});
+    void setMicrophoneMuted(bool isMuted, std::function<void()> completion);
+    void setMicrophoneMuted(bool isMuted) override { setMicrophoneMuted(isMuted, nullptr); }
     void setListeningMode(GeminiLiveListeningMode mode);
     void setTargetSampleRate(int sampleRate); // 24000, or else 16000
-    void setAudioOutputSuppressionActive(bool isActive);
+    void setAudioOutputSuppressionActive(bool isActive) override;
 
 private:
     struct State {

@@ -10,21 +10,11 @@ GeminiScreenShareStreamer::GeminiScreenShareStreamer(
 {
 }
 
-Task<> GeminiScreenShareStreamer::start(
-    ScreenCapture::FrameListener onJPEGFrame, std::stop_token stop)
+Task<> GeminiScreenShareStreamer::start(Listener& listener, std::stop_token stop)
 {
-    m_capture = std::make_unique<ScreenCapture>(m_qualityConfiguration,
-        m_applicationVisibilitySettings, m_installed, std::move(onJPEGFrame),
-        [this](const GeminiScreenShareStreamerError& error) {
-            if (const auto listener = onStoppedWithError) listener(error);
-        });
+    m_capture = std::make_unique<ScreenCapture>(
+        m_qualityConfiguration, m_applicationVisibilitySettings, m_installed, listener);
     return m_capture->untilRunning(stop);
-}
-
-void GeminiScreenShareStreamer::stop()
-{
-    onStoppedWithError = nullptr;
-    m_capture.reset();
 }
 
 void GeminiScreenShareStreamer::requestFrame()

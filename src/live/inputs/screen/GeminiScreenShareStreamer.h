@@ -3,27 +3,19 @@
 #include "ScreenCapture.h"
 
 // Shares the display under the pointer with the live model: at most one JPEG image a second, in
-// which only those applications appear that the user allows. Lives on the main thread.
-class GeminiScreenShareStreamer {
+// which only those applications appear that the user allows.
+class GeminiScreenShareStreamer : public LiveScreen {
 public:
     GeminiScreenShareStreamer(GeminiLiveScreenQualityConfiguration qualityConfiguration,
         const ScreenCaptureApplicationVisibilitySettings& applicationVisibilitySettings,
         const InstalledApplications& installed);
 
-    // Returns once the capture runs. Throws GeminiScreenShareStreamerError, or Cancelled when
-    // stop() came first. An unchanged screen gives no new frame.
-    Task<> start(ScreenCapture::FrameListener onJPEGFrame, std::stop_token stop);
-    // Forgets both callbacks.
-    void stop();
-    // Asks for a frame of the screen even if it stands still.
-    void requestFrame();
-
-    // Called when a running capture ended by itself. Stop it before a new start.
-    std::function<void(const GeminiScreenShareStreamerError&)> onStoppedWithError;
-
-    // Absent while nothing is captured.
-    std::optional<SharedScreen> selectedScreen() const;
-    std::optional<QSize> selectedCapturePixelSize() const;
+    // Throws GeminiScreenShareStreamerError.
+    Task<> start(Listener& listener, std::stop_token stop) override;
+    void stop() override { m_capture.reset(); }
+    void requestFrame() override;
+    std::optional<SharedScreen> selectedScreen() const override;
+    std::optional<QSize> selectedCapturePixelSize() const override;
 
 private:
     const GeminiLiveScreenQualityConfiguration m_qualityConfiguration;

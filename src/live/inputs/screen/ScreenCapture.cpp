@@ -36,12 +36,10 @@ bool isConnected(xcb_connection_t* connection, const SharedScreen& screen)
 
 ScreenCapture::ScreenCapture(const GeminiLiveScreenQualityConfiguration& quality,
     const ScreenCaptureApplicationVisibilitySettings& settings,
-    const InstalledApplications& installed, FrameListener onFrame,
-    std::function<void(const GeminiScreenShareStreamerError&)> onStopped)
+    const InstalledApplications& installed, LiveScreen::Listener& listener)
     : m_quality(quality)
     , m_installed(installed)
-    , m_onFrame(std::move(onFrame))
-    , m_onStopped(std::move(onStopped))
+    , m_listener(listener)
 {
     const auto copySettings = [this, &settings](const auto&) {
         const std::lock_guard lock(m_mutex);
@@ -89,8 +87,7 @@ void ScreenCapture::run(std::stop_token stop)
         later(this, [this, error] {
             if (!m_screen) return m_started.fail(error);
             qWarning("⚠️ Gemini screen share stream stopped: %s", error.what());
-            const auto onStopped = m_onStopped;
-            onStopped(error);
+            m_listener.onStoppedWithError(QString::fromUtf8(error.what()));
         });
     }
 }
@@ -125,8 +122,7 @@ void ScreenCapture::sendFrames(
         later(this, [this, jpeg, allowed] {
             if (visibility() != allowed)
                 return requestFrame(); // the user has just hidden something
-            const auto onFrame = m_onFrame;
-            onFrame(jpeg);
+            m_listener.onJPEGFrame(jpeg);
         });
     }
 }

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "GeminiLiveScreenQualityConfiguration.h"
-#include "SharedScreen.h"
+#include "LiveScreen.h"
 #include "VisibleWindows.h"
 
 #include <atomic>
@@ -21,14 +21,10 @@ public:
 // object lives.
 class ScreenCapture : public QObject {
 public:
-    using FrameListener = std::function<void(const QByteArray& jpeg)>;
-
-    // `onFrame` is called at most once a second, and `onStopped` when a capture that ran can't go
-    // on. Both are called on the main thread and may destroy this object.
+    // The listener may destroy this object.
     ScreenCapture(const GeminiLiveScreenQualityConfiguration& quality,
         const ScreenCaptureApplicationVisibilitySettings& settings,
-        const InstalledApplications& installed, FrameListener onFrame,
-        std::function<void(const GeminiScreenShareStreamerError&)> onStopped);
+        const InstalledApplications& installed, LiveScreen::Listener& listener);
     ~ScreenCapture() override;
 
     // Returns once the capture runs. Throws Cancelled when this object goes meanwhile.
@@ -48,8 +44,7 @@ private:
 
     const GeminiLiveScreenQualityConfiguration m_quality;
     const InstalledApplications& m_installed;
-    const FrameListener m_onFrame;
-    const std::function<void(const GeminiScreenShareStreamerError&)> m_onStopped;
+    LiveScreen::Listener& m_listener;
 
     Promise<SharedScreen> m_started;
     std::optional<SharedScreen> m_screen;

@@ -2,6 +2,14 @@
 
 #include "base/Localized.h"
 
+namespace {
+struct FirstFrame : LiveScreen::Listener {
+    void onJPEGFrame(const QByteArray& frame) override { jpeg.resolve(frame); }
+    void onStoppedWithError(const QString&) override { } // the time runs out
+    Promise<QByteArray> jpeg;
+};
+}
+
 ScreenSnapshotProvider::ScreenSnapshotProvider(
     const ScreenCaptureApplicationVisibilitySettings& applicationVisibilitySettings,
     const InstalledApplications& installed, Clock& clock)
@@ -16,14 +24,13 @@ Task<QByteArray> ScreenSnapshotProvider::captureJPEGFrame(
 {
     constexpr double hour = 3600;
     const double seconds = timeoutSeconds > 1 ? std::min(timeoutSeconds, hour) : 1;
-    const Promise<QByteArray> frame;
+    FirstFrame frame;
     GeminiScreenShareStreamer streamer(GeminiLiveScreenQualityConfiguration::fromEnvironment(),
         m_applicationVisibilitySettings, m_installed);
     const Deadline deadline(m_clock, std::chrono::milliseconds(qint64(seconds * 1000)), stop);
     try {
-        co_await streamer.start(
-            [frame](const QByteArray& jpeg) { frame.resolve(jpeg); }, deadline.token());
-        co_return co_await frame.result(deadline.token());
+        co_await streamer.start(frame, deadline.token());
+        co_return co_await frame.jpeg.result(deadline.token());
     } catch (const Cancelled&) {
         if (!deadline.hasPassed()) throw;
     }

@@ -31,7 +31,9 @@ protected:
 
     void start()
     {
-        runTask([this](std::stop_token stop) { return streamer.start(*this, stop); });
+        runTask([this](std::stop_token stop) {
+            return streamer.start({16000, GeminiLiveListeningMode::PushToTalk}, *this, stop);
+        });
     }
 
     void hear(float sample, int count = 1)

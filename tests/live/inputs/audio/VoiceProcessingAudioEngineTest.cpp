@@ -97,10 +97,10 @@ TEST(VoiceProcessingAudioEngine, feedsTheModelFromAnyMicrophone)
             SCOPED_TRACE(testing::Message() << deviceRate << " to " << targetRate);
             StreamListener listener;
             const QByteArray& pcm16 = listener.pcm16;
-            streamer.setTargetSampleRate(targetRate);
-            streamer.setListeningMode(GeminiLiveListeningMode::HandsFree);
             streamer.setMicrophoneMuted(false);
-            runTask([&](std::stop_token stop) { return streamer.start(listener, stop); });
+            runTask([&](std::stop_token stop) {
+                return streamer.start({.sampleRate = targetRate}, listener, stop);
+            });
             server.speak(tone(deviceRate, 1));
             // The last part is too short for a buffer or still on its way.
             ASSERT_TRUE(waitUntil([&] { return pcm16.size() > targetRate * 2 * 9 / 10; }));
@@ -183,7 +183,7 @@ TEST(VoiceProcessingAudioEngine, leavesNothingOpenInWhateverOrderItIsUsed)
     StreamListener streamListener;
     PlaybackListener playbackListener;
     playback.setListener(&playbackListener);
-    const auto startStreamer = [&] { static_cast<void>(streamer.start(streamListener, {})); };
+    const auto startStreamer = [&] { static_cast<void>(streamer.start({}, streamListener, {})); };
     const auto threadsBefore = threadCount();
 
     const std::vector<std::function<void()>> steps{

@@ -12,23 +12,27 @@ using namespace std::chrono_literals;
 
 namespace {
 
-class ScreenShare : public VisibilityFixture {
+class ScreenShare : public VisibilityFixture, LiveScreen::Listener {
 protected:
     struct Frame {
         std::chrono::steady_clock::time_point time;
         QImage image;
     };
 
-    ScreenCapture::FrameListener keepFrames()
+    void onJPEGFrame(const QByteArray& jpeg) override
     {
-        return [this](const QByteArray& jpeg) {
-            frames.push_back({std::chrono::steady_clock::now(), QImage::fromData(jpeg)});
-        };
+        frames.push_back({std::chrono::steady_clock::now(), QImage::fromData(jpeg)});
+    }
+    void onStoppedWithError(const QString& message) override
+    {
+        errors << message;
+        streamer.stop();
     }
 
+    Task<> start(std::stop_token stop) { return streamer.start(*this, stop); }
     void start()
     {
-        runTask([this](std::stop_token stop) { return streamer.start(keepFrames(), stop); });
+        runTask([this](std::stop_token stop) { return start(stop); });
     }
 
     // JPEG doesn't keep colours to the bit.
@@ -42,6 +46,7 @@ protected:
     }
 
     std::vector<Frame> frames;
+    QStringList errors;
     GeminiScreenShareStreamer streamer{{}, visibility, installed};
 };
 
@@ -107,7 +112,7 @@ TEST_F(ScreenShare, StartsAndStopsInAnyOrderAndLeavesNothing)
         bool isOver = false;
         job.start([&](std::stop_token stop) -> Task<> {
             try {
-                co_await streamer.start(keepFrames(), stop);
+                co_await start(stop);
             } catch (const Cancelled&) {
                 ++cancelled;
             }
@@ -128,25 +133,17 @@ TEST_F(ScreenShare, StartsAndStopsInAnyOrderAndLeavesNothing)
 TEST_F(ScreenShare, TellsWhenTheDisplayGoesUnlessItWasStopped)
 {
     const auto threads = openResources().first;
-    QStringList errors;
-    const auto keepErrors = [&](const GeminiScreenShareStreamerError& error) {
-        errors << error.what();
-        streamer.stop();
-    };
-    streamer.onStoppedWithError = keepErrors;
     start();
     display.endServer();
     EXPECT_TRUE(waitUntil([&] { return !errors.empty(); }));
     EXPECT_THROW(start(), GeminiScreenShareStreamerError);
 
     auto next = std::make_unique<PrivateDisplay>();
-    streamer.onStoppedWithError = keepErrors;
     start();
     next.reset();
     while (openResources().first > threads) { } // its error waits for the main loop now
     streamer.stop();
     const PrivateDisplay last;
-    streamer.onStoppedWithError = keepErrors;
     start();
     ASSERT_TRUE(waitUntil([this] { return !frames.empty(); }));
     EXPECT_EQ(errors.size(), 1);

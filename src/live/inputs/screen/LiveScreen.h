@@ -1,0 +1,31 @@
+#pragma once
+
+#include "SharedScreen.h"
+#include "base/Task.h"
+
+#include <QSize>
+
+// What a live session sees. All calls and events are on the main thread.
+class LiveScreen {
+public:
+    class Listener {
+    public:
+        virtual ~Listener() = default;
+        // At most one a second.
+        virtual void onJPEGFrame(const QByteArray& jpeg) = 0;
+        // A running capture ended by itself. Stop it before a new start.
+        virtual void onStoppedWithError(const QString& message) = 0;
+    };
+    virtual ~LiveScreen() = default;
+
+    // Returns once the capture runs. Throws the text for the user, or Cancelled when stop() came
+    // first.
+    virtual Task<> start(Listener& listener, std::stop_token stop) = 0;
+    // No event comes afterwards.
+    virtual void stop() = 0;
+    // A screen that stands still gives no frames by itself.
+    virtual void requestFrame() = 0;
+    // Absent while nothing is captured.
+    virtual std::optional<SharedScreen> selectedScreen() const = 0;
+    virtual std::optional<QSize> selectedCapturePixelSize() const = 0;
+};
