@@ -122,8 +122,7 @@ void WebPanelHost::receive(int id, const QString& text)
     try {
         // A script can leave our pages without asking, and the page there would still have the
         // channel.
-        if (!m_actionHandler || !isPanelAddress(m_page->url()))
-            throw WebPanelError::invalidMessage();
+        if (!isPanelAddress(m_page->url())) throw WebPanelError::invalidMessage();
 
         const Json message = Json::parse(text.toStdString(), nullptr, false);
         if (!message.is_object() || !message.contains("type") || !message["type"].is_string())
@@ -135,8 +134,10 @@ void WebPanelHost::receive(int id, const QString& text)
         if (type == "dragRegions") {
             applyDragRegions(payload);
             completion.succeed();
-        } else {
+        } else if (m_actionHandler) {
             m_actionHandler->handleWebPanelAction(type, payload, completion);
+        } else {
+            throw WebPanelError::invalidMessage();
         }
     } catch (const std::exception& error) {
         completion.fail(error);

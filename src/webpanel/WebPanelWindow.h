@@ -21,7 +21,8 @@ public:
 private:
     void showEvent(QShowEvent*) override { m_isSettled = false; }
     void paintEvent(QPaintEvent*) override;
-    void resizeEvent(QResizeEvent*) override { m_host.setGeometry(rect()); }
+    void resizeEvent(QResizeEvent*) override;
+    void letClicksThroughRim();
     void setHasRim(bool hasRim);
     QMargins rim() const;
 

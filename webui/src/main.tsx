@@ -15,6 +15,9 @@ addEventListener("contextmenu", (event) => {
     if (!isEditable && getSelection()?.isCollapsed !== false) event.preventDefault();
 });
 
+// A panel has a fixed size: zoom, which the wheel does with Ctrl, would push a part of it out.
+addEventListener("wheel", (event) => event.ctrlKey && event.preventDefault(), { passive: false });
+
 const Page = pages[new URLSearchParams(location.search).get("surface") ?? ""];
 if (Page) {
     render(<Page />, document.getElementById("root")!);

@@ -97,6 +97,7 @@ TEST_F(WebPanelHostTest, AnswersEveryMessage)
 
     controller.reset();
     EXPECT_EQ(outcomeOf("{type: 'sample/close'}"), malformed);
+    EXPECT_EQ(outcomeOf("{type: 'dragRegions'}"), "{}"); // needs no controller
 }
 
 TEST_F(WebPanelHostTest, IsSilentOnceTornDown)

@@ -48,10 +48,14 @@ protected:
     {
         return waitUntil([&] { return colorAt(place) == QColor(color); });
     }
+    static void click(QPoint place)
+    {
+        movePointer(place);
+        input({"click", "1"});
+    }
     void click(const QString& element, QPoint panelPosition)
     {
-        movePointer(panelPosition + pointOf(window.host(), element)); // there is no rim here
-        input({"click", "1"});
+        click(panelPosition + pointOf(window.host(), element)); // there is no rim here
     }
 
     const QRect panel{400, 200, 320, 380};
@@ -77,6 +81,11 @@ TEST_F(WebPanelWindowTest, IsOpaqueUntilACompositorRuns)
     EXPECT_EQ(window.panelGeometry(), panel);
     EXPECT_TRUE(waitForColor(inside, "#f1f0e9"));
     EXPECT_TRUE(waitForColor(inRim, "steelblue"));
+
+    click(inside);
+    EXPECT_TRUE(waitUntil([&] { return window.isActiveWindow(); }));
+    click(inRim); // goes to the window below
+    EXPECT_TRUE(waitUntil([&] { return !window.isActiveWindow(); }));
 
     picom.terminate();
     EXPECT_TRUE(waitForPage(window.host(), "'opaque' in document.documentElement.dataset"));
@@ -109,10 +118,18 @@ TEST_F(WebPanelWindowTest, TheHeadMovesItAndAllElseStaysClickable)
     EXPECT_EQ(controller.actions.back().second, (Json{{"words", "hello"}}));
 }
 
+TEST_F(WebPanelWindowTest, IsNotZoomedByTheWheel)
+{
+    movePointer(inside);
+    input({"keydown", "ctrl", "click", "4", "click", "4", "keyup", "ctrl"});
+    click("document.querySelector('.head .tool')", panel.topLeft()); // comes after the wheel
+    EXPECT_TRUE(waitUntil([&] { return controller.actions.back().first == "sample/close"; }));
+    EXPECT_EQ(window.host().webView().zoomFactor(), 1);
+}
+
 TEST_F(WebPanelWindowTest, StaysAboveOtherWindowsAndOnEveryDesktop)
 {
-    movePointer({20, 700});
-    input({"click", "1"}); // brings the other window to the front
+    click({20, 700}); // brings the other window to the front
     EXPECT_TRUE(waitUntil([&] { return !window.isActiveWindow(); }));
     EXPECT_TRUE(waitForColor(inside, "#f1f0e9"));
 
