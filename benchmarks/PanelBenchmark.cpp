@@ -116,14 +116,18 @@ double megabytes()
     });
 }
 
+// To the nanosecond: an idle panel needs less than a tick of the usual counter.
 double processorSeconds()
 {
     return sumOverProcesses([](const QString& folder) {
-        QFile file(folder + "/stat");
-        if (!file.open(QIODevice::ReadOnly)) return 0.0;
-        const QByteArray stat = file.readAll();
-        const auto fields = stat.mid(stat.lastIndexOf(')') + 2).split(' ');
-        return (fields[11].toDouble() + fields[12].toDouble()) / double(sysconf(_SC_CLK_TCK));
+        double nanoseconds = 0;
+        const QDir tasks(folder + "/task");
+        for (const QString& task : tasks.entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
+            QFile file(tasks.filePath(task + "/schedstat"));
+            if (file.open(QIODevice::ReadOnly))
+                nanoseconds += file.readAll().split(' ')[0].toDouble();
+        }
+        return nanoseconds / 1e9;
     });
 }
 
@@ -164,7 +168,7 @@ int main(int argc, char** argv)
     printf("memory with one panel: %.0f MB\n", megabytes());
     const double before = processorSeconds();
     rest(5);
-    printf("processor while idle with a panel open: %.1f %%\n",
+    printf("processor while idle with a panel open: %.2f %%\n",
         (processorSeconds() - before) / 5 * 100);
 
     std::vector<std::unique_ptr<Panel>> others;
