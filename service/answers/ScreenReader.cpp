@@ -147,7 +147,8 @@ ScreenReader::ScreenReader(Api& api, HttpService& http)
         return orRefusal(
             [&] { return contextTurn(questionIn(body), body.value("working_context", Json())); });
     });
-    api.route("gemini-screen-analysis", [=](const QString&, const ServiceRequest& request) {
+    // For sessions without an account, too
+    api.openRoute("gemini-screen-analysis", [=](const ServiceRequest& request) {
         return orRefusal([&] { return analysis(questionIn(request.json()), {}); });
     });
     http.route("POST", "/v1beta/models/*", [=](const ServiceRequest& request) {
