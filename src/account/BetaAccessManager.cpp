@@ -53,12 +53,13 @@ void BetaAccessManager::signInWithGoogle()
         return fail("google_login.error.redirect_not_configured",
             "Google sign-in redirect is not configured.");
 
+    m_hasSignedOut = false;
     m_isValidating.set(true);
     m_signIn.start([this](std::stop_token stop) -> Task<> {
         try {
             co_await runSignIn(stop);
         } catch (const std::exception& error) {
-            m_validationErrorMessage.set(failureText(error));
+            if (!m_hasSignedOut) m_validationErrorMessage.set(failureText(error));
         }
         m_isValidating.set(false);
     });
@@ -67,37 +68,34 @@ void BetaAccessManager::signInWithGoogle()
 Task<> BetaAccessManager::runSignIn(std::stop_token stop)
 {
     const SupabaseAuthClient client = *makeClient();
-    int signOuts = m_signOuts;
-    const auto hasSignedOut = [&] { return signOuts != m_signOuts; };
-
     auto session = co_await m_session.load(stop);
-    if (hasSignedOut()) co_return;
+    if (m_hasSignedOut) co_return;
     if (!session) {
         signOutIfRefused();
-        signOuts = m_signOuts;
+        m_hasSignedOut = false; // that was no wish of the user
 
         const auto credentials = co_await m_googleOAuthClient.authenticate(
             *m_configuration.authURL, *m_configuration.redirectURL, stop);
-        if (hasSignedOut()) co_return;
+        if (m_hasSignedOut) co_return;
         session = co_await client.exchangeCodeForSession(
             credentials.authCode, credentials.codeVerifier, stop);
-        if (hasSignedOut()) co_return;
+        if (m_hasSignedOut) co_return;
         co_await m_session.store(*session, stop);
-        if (hasSignedOut()) co_return;
+        if (m_hasSignedOut) co_return;
         publishAccount(session->email, true);
     }
 
     // The tokens are stored already, and may have been refreshed by others since.
     co_await client.recordAppUserSignIn(
         session->accessToken, QString::fromUtf8(QTimeZone::systemTimeZoneId()), stop);
-    if (hasSignedOut()) co_return;
+    if (m_hasSignedOut) co_return;
     publishAccount(session->email, true);
     m_analytics.identify(session->userID, session->email);
 }
 
 void BetaAccessManager::signOut(std::optional<QString> errorMessage, Email email)
 {
-    ++m_signOuts;
+    m_hasSignedOut = true;
     m_session.clear();
     if (email == Email::Clear) m_settings.remove(Key::betaAccessEmail);
     m_validationErrorMessage.setSilently(std::move(errorMessage));

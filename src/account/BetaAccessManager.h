@@ -69,7 +69,7 @@ private:
     Published<std::optional<QString>> m_validationErrorMessage;
     Published<QString> m_emailInput;
 
-    int m_signOuts = 0; // lets a sign-in notice that the user signed out meanwhile
+    bool m_hasSignedOut = false; // while a sign-in runs, which then ends quietly
     TaskSlot m_signIn;
     TaskSlot m_roleSaving;
 };

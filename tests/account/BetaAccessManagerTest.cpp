@@ -116,16 +116,22 @@ TEST_F(BetaAccessManagerTest, FailuresReachTheUser)
 TEST_F(BetaAccessManagerTest, SignOutDuringTheSignInHolds)
 {
     isRecordHeldBack = true;
-    manager->signInWithGoogle();
-    ASSERT_TRUE(waitUntil([&] { return openedPages == 1; }));
-    manager->googleOAuthClient().handleCallback(QUrl(callback));
-    ASSERT_TRUE(waitUntil([&] { return records == 1; }));
-    EXPECT_TRUE(manager->isGoogleSignedIn()());
-    manager->signOut(std::nullopt, BetaAccessManager::Email::Clear);
-    recordReleased.resolve(true);
-    ASSERT_TRUE(waitUntil([&] { return !manager->isValidating()(); }));
-    EXPECT_FALSE(manager->isGoogleSignedIn()());
-    EXPECT_EQ(tokens->loadRefreshToken(), std::nullopt);
+    for (const int status : {200, 500}) {
+        recordStatus = status;
+        recordReleased = {};
+        openedPages = records = 0;
+        manager->signInWithGoogle();
+        ASSERT_TRUE(waitUntil([&] { return openedPages == 1; }));
+        manager->googleOAuthClient().handleCallback(QUrl(callback));
+        ASSERT_TRUE(waitUntil([&] { return records == 1; }));
+        EXPECT_TRUE(manager->isGoogleSignedIn()());
+        manager->signOut(std::nullopt, BetaAccessManager::Email::Clear);
+        recordReleased.resolve(true);
+        ASSERT_TRUE(waitUntil([&] { return !manager->isValidating()(); }));
+        EXPECT_FALSE(manager->isGoogleSignedIn()());
+        EXPECT_EQ(manager->validationErrorMessage()(), std::nullopt);
+        EXPECT_EQ(tokens->loadRefreshToken(), std::nullopt);
+    }
 }
 
 TEST_F(BetaAccessManagerTest, TokensRefreshedDuringTheSignInStay)
