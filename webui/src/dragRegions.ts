@@ -20,11 +20,11 @@ export function reportDragRegions() {
     const schedule = () => (frame ||= requestAnimationFrame(report));
 
     // Not all attributes: native hover changes one at every move of the pointer.
-    new MutationObserver(schedule).observe(document.body, {
+    new MutationObserver(schedule).observe(document.documentElement, {
         subtree: true,
         childList: true,
         characterData: true,
-        attributeFilter: ["class", "style", "hidden", "data-drag"],
+        attributeFilter: ["class", "style", "hidden", "data-drag", "data-opaque"],
     });
     new ResizeObserver(schedule).observe(document.body);
     schedule();

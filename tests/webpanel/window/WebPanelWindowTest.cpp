@@ -82,6 +82,11 @@ TEST_F(WebPanelWindowTest, IsOpaqueUntilACompositorRuns)
     EXPECT_TRUE(waitForColor(inside, "#f1f0e9"));
     EXPECT_TRUE(waitForColor(inRim, "steelblue"));
 
+    EXPECT_TRUE(waitUntil([&] {
+        const auto& drag = window.host().dragOverlay().dragRects();
+        return !drag.empty() && drag[0].topLeft() == QPointF(16, 16);
+    }));
+
     click(inside);
     EXPECT_TRUE(waitUntil([&] { return window.isActiveWindow(); }));
     click(inRim); // goes to the window below
