@@ -120,8 +120,13 @@ void OpenAIRealtimeClient::handleServerMessage(const Json& event)
     if (type == "session.updated") {
         confirmSetup();
     } else if (type == "error") {
-        m_isResponseActive = false;
         const Json* error = objectValue(event, {"error"});
+        // Two requests crossed, or the service had begun by itself. Ours is made up for afterwards.
+        if (error && textValue(*error, {"code"}) == "conversation_already_has_active_response") {
+            m_isResponseActive = m_isResponseWanted = true;
+            return;
+        }
+        m_isResponseActive = false;
         fail((error ? textValue(*error, {"message"}) : std::nullopt)
                 .value_or(localized("OpenAI Realtime returned an error.")));
     } else if (type == "response.created") {

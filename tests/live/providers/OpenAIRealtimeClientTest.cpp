@@ -131,6 +131,22 @@ TEST_F(OpenAIRealtimeClientTest, AsksForAResponseOnlyWhenNoneIsRunning)
     EXPECT_EQ(sentTypes(), Events({"message 5", "message 6", "response.create"}));
 }
 
+TEST_F(OpenAIRealtimeClientTest, RequestThatCrossedARunningResponseIsMadeUpFor)
+{
+    connect(handsFree);
+    client->sendText("1");
+    client->sendText("2");
+    takeSent();
+    hear(responseCreated);
+    EXPECT_EQ(hear({{"type", "error"},
+                  {"error",
+                      {{"code", "conversation_already_has_active_response"},
+                          {"message", "Conversation already has an active response"}}}}),
+        Events());
+    hear(responseDone);
+    EXPECT_EQ(sentTypes(), Events{"response.create"});
+}
+
 TEST_F(OpenAIRealtimeClientTest, AnswersCallsOnceAndThenAsksForTheNextResponse)
 {
     connect(pushToTalk);
