@@ -64,6 +64,9 @@ TEST_F(WebPanelHostTest, APageShowsItsStateAndAsksForActions)
     EXPECT_TRUE(waitForPage(host, "document.body.innerText.includes('小\\u2028明，你好')"));
     EXPECT_EQ(evaluate(host, "document.documentElement.dataset.theme"), "dark");
     EXPECT_EQ(evaluate(host, "document.documentElement.lang"), "zh-Hant-TW");
+    // Chinese has taller lines, for which a field of one line must not show a scroll bar.
+    const QString field = "document.querySelector('textarea')";
+    EXPECT_EQ(evaluate(host, field + ".scrollHeight"), evaluate(host, field + ".clientHeight"));
 }
 
 TEST_F(WebPanelHostTest, AnswersEveryMessage)
