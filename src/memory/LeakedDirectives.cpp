@@ -1,5 +1,6 @@
 #include "LeakedDirectives.h"
 
+#include "base/JsonText.h"
 #include "live/values/LenientValues.h"
 #include "live/values/TodoPlan.h"
 
@@ -157,8 +158,11 @@ Json parseLeakedDirectiveJSON(const QString& text)
         body = body.sliced(space - body.begin()).chopped(3).trimmed();
     }
     if (!body.startsWith('{') && !body.startsWith('[')) return {};
-    Json value = Json::parse(body.toStdString(), nullptr, false);
-    return value.is_discarded() ? Json() : value;
+    try {
+        return parseJson(body.toUtf8());
+    } catch (const JsonError&) {
+        return {};
+    }
 }
 
 bool isLeakedDirectivePayload(const Json& value)

@@ -54,6 +54,10 @@ TEST(Transcript, KeepsSpeechThatOnlyLooksLikeATool)
              R"({"milestones": [{"dayStart": 1}]})", "{broken", "{1e999}"})
         EXPECT_EQ(sanitizedTranscriptChunk(text), text);
     EXPECT_EQ(sanitizedTranscriptChunk("  a<ctrl1>\n\n b  "), "a b");
+    const QString bottomless(500000, '[');
+    EXPECT_EQ(sanitizedTranscriptChunk(bottomless), bottomless);
+    const QString deep = bottomless + QString(500000, ']');
+    EXPECT_EQ(sanitizedTranscriptChunk(deep), deep);
 }
 
 TEST(Transcript, BeginsAnEntryAfterAPauseOrForAnotherSpeaker)
