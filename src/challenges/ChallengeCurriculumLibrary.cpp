@@ -1,5 +1,7 @@
 #include "ChallengeCurriculumLibrary.h"
 
+#include "base/JsonText.h"
+
 #include <QFile>
 
 namespace ChallengeCurriculumLibrary {
@@ -18,7 +20,7 @@ std::optional<ChallengeRecord> record(const QString& slug, const QDateTime& now)
         for (const QString& slug : templateSlugs()) {
             QFile file(":/challenges/templates/" + slug + ".json");
             file.open(QIODevice::ReadOnly);
-            read[slug] = fromJson<ChallengeRecord>(Json::parse(file.readAll().toStdString()));
+            read[slug] = fromJson<ChallengeRecord>(parseJson(file.readAll()));
         }
         return read;
     }();

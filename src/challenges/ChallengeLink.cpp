@@ -1,9 +1,9 @@
 #include "ChallengeLink.h"
 
 #include "ChallengeCurriculumLibrary.h"
+#include "base/Slugs.h"
 #include "base/Text.h"
 
-#include <QRegularExpression>
 #include <QUrlQuery>
 
 ChallengeURLImportError::ChallengeURLImportError(Reason reason, QString slug)
@@ -15,29 +15,14 @@ ChallengeURLImportError::ChallengeURLImportError(Reason reason, QString slug)
 {
 }
 
-bool isChallengeURL(const QUrl& url)
-{
-    // QUrl keeps both in lower case.
-    return (url.scheme() == "quillfern" || url.scheme() == "quillfern-dev")
-        && url.host() == "challenges";
-}
-
-bool isValidChallengeSlug(const QString& slug)
-{
-    static const QRegularExpression form(QRegularExpression::anchoredPattern("[a-z0-9-]{1,80}"));
-    return form.match(slug).hasMatch();
-}
+bool isChallengeURL(const QUrl& url) { return isProgramLink(url, "challenges"); }
 
 ChallengeLink parseChallengeURL(const QUrl& url)
 {
     if (!isChallengeURL(url) || url.hasFragment())
         throw ChallengeURLImportError(ChallengeURLImportError::UnsupportedURL);
-
-    QString slug = url.path(QUrl::FullyDecoded);
-    while (slug.startsWith('/')) slug.remove(0, 1);
-    while (slug.endsWith('/')) slug.chop(1);
-    if (!isValidChallengeSlug(slug))
-        throw ChallengeURLImportError(ChallengeURLImportError::InvalidSlug);
+    const QString slug = pathOfProgramLink(url);
+    if (!isSlug(slug)) throw ChallengeURLImportError(ChallengeURLImportError::InvalidSlug);
     if (!ChallengeCurriculumLibrary::templateSlugs().contains(slug))
         throw ChallengeURLImportError(ChallengeURLImportError::UnknownSlug, slug);
 

@@ -27,6 +27,5 @@ public:
 };
 
 bool isChallengeURL(const QUrl& url);
-bool isValidChallengeSlug(const QString& slug);
 // Throws a ChallengeURLImportError.
 ChallengeLink parseChallengeURL(const QUrl& url);

@@ -1,5 +1,7 @@
 #include "ChallengeRecord.h"
 
+#include "base/Clock.h"
+
 #include <algorithm>
 
 namespace {
@@ -169,7 +171,7 @@ ChallengeRecord JsonValue<ChallengeRecord>::read(const Json& json)
     readChallengePhases(json, record.milestones, record.activeMilestoneNumber);
     record.schemaVersion = optionalField<qint64>(json, "schema_version").value_or(1);
     record.totalPausedDuration = std::max(0.0, record.totalPausedDuration);
-    if (!record.updatedAt.isValid()) record.updatedAt = QDateTime::currentDateTimeUtc();
+    if (!record.updatedAt.isValid()) record.updatedAt = SystemClock().now();
     if (!record.createdAt.isValid()) record.createdAt = record.updatedAt;
     return record;
 }

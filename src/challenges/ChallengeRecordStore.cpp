@@ -1,9 +1,9 @@
 #include "ChallengeRecordStore.h"
 
-#include "base/Text.h"
+#include "base/JsonText.h"
+#include "base/Slugs.h"
 
 #include <QDir>
-#include <QRegularExpression>
 #include <QSaveFile>
 #include <QStandardPaths>
 
@@ -24,7 +24,7 @@ std::optional<ChallengeRecord> loadRecordFrom(const QString& path)
     QFile file(path);
     if (!file.open(QIODevice::ReadOnly)) return std::nullopt;
     try {
-        return fromJson<ChallengeRecord>(Json::parse(file.readAll().toStdString()));
+        return fromJson<ChallengeRecord>(parseJson(file.readAll()));
     } catch (const std::exception&) {
         return std::nullopt;
     }
@@ -113,16 +113,7 @@ QString ChallengeRecordStore::defaultBaseDirectory()
 
 std::optional<QString> ChallengeRecordStore::userFolderName(const QString& userID)
 {
-    // Marks belong to the letter before them.
-    static const QRegularExpression other("[^\\p{L}\\p{N}\\p{M}_-]");
-    static const QRegularExpression outer("^[_-]+|[_-]+$");
-    const QString name = userID.trimmed()
-                             .toLower()
-                             .replace(other, "-")
-                             .split('-', Qt::SkipEmptyParts)
-                             .join('-')
-                             .remove(outer);
-    return name.isEmpty() ? std::nullopt : std::optional(firstCharacters(name, 96));
+    return readableIdentifier(userID, 96);
 }
 
 std::optional<ChallengeRecordStore> ChallengeRecordStore::userStore(

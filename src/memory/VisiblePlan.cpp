@@ -1,8 +1,8 @@
 #include "VisiblePlan.h"
 
+#include "base/Numbers.h"
 #include "memory/LooseComparison.h"
 #include "memory/WorkingContextNormalization.h"
-#include "memory/WorkingPlanPatch.h"
 
 namespace {
 
@@ -98,7 +98,7 @@ QuillfernWorkingPlan workingPlanFromVisiblePlan(const GeminiLiveTodoPlan& visibl
         if (matches[at]) plan.steps[at].status = matches[at]->status;
     plan.activeStepID = activeStepID(visible.activeTaskID, matches, plan.steps, plan.activeStepID);
     if (!plan.sourceChallengeID) plan.sourceChallengeID = sourceChallengeID;
-    plan.version = nextVersion(plan);
+    plan.version = numberAfter(plan.version);
     plan.updatedAt = now;
     return plan;
 }

@@ -2,9 +2,8 @@
 
 #include "base/Ids.h"
 #include "base/Localized.h"
+#include "base/Slugs.h"
 #include "base/Text.h"
-
-#include <QRegularExpression>
 
 using Step = QuillfernWorkingPlanStep;
 using Steps = std::vector<Step>;
@@ -64,15 +63,7 @@ QString normalizedPlanTitle(const QString& title)
 
 std::optional<QString> normalizedIdentifier(const std::optional<QString>& text)
 {
-    // A letter keeps its accents and vowel signs.
-    static const QRegularExpression word("(?:[\\p{L}\\p{N}]\\p{M}*|_)+");
-    static const QRegularExpression ends("^[-_]+|[-_]+$");
-    QStringList words;
-    for (auto found = word.globalMatch(text.value_or(QString()).toLower()); found.hasNext();)
-        words += found.next().captured();
-    const QString identifier = words.join('-').remove(ends);
-    if (identifier.isEmpty()) return std::nullopt;
-    return firstCharacters(identifier, 64);
+    return readableIdentifier(text.value_or(QString()), 64);
 }
 
 std::optional<QString> stableIdentifier(const std::optional<QString>& id)

@@ -14,7 +14,7 @@ std::vector<QuillfernWorkingPlanStep> normalizedSteps(
 // One line; a plan without a title is the current one.
 QString normalizedPlanTitle(const QString& title);
 
-// Lower-case letters and numbers of any script, "_" and single hyphens; none when nothing is left.
+// A readableIdentifier() of at most 64 characters.
 std::optional<QString> normalizedIdentifier(const std::optional<QString>& text);
 // The same without "-" or "_" at the end of a cut id, so that it stays the same when repeated. What
 // the ids of steps and challenges are compared by.

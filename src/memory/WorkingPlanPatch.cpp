@@ -1,5 +1,6 @@
 #include "WorkingPlanPatch.h"
 
+#include "base/Numbers.h"
 #include "base/Text.h"
 #include "memory/WorkingContextNormalization.h"
 
@@ -90,12 +91,7 @@ std::optional<QuillfernWorkingPlan> patchedPlan(const std::optional<Patch>& patc
         removeSteps(plan.steps, patch->removedStepIDs);
     }
     plan.status = QuillfernWorkingPlanStatus::Active;
-    plan.version = nextVersion(plan);
+    plan.version = numberAfter(plan.version);
     plan.updatedAt = now;
     return normalizedPlan(std::move(plan)); // cuts a list that has grown too long
-}
-
-qint64 nextVersion(const QuillfernWorkingPlan& plan)
-{
-    return std::min(plan.version, std::numeric_limits<qint64>::max() - 1) + 1;
 }

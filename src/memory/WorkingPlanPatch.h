@@ -10,6 +10,3 @@ std::optional<QuillfernWorkingPlan> patchedPlan(
     const std::optional<QuillfernWorkingPlanPatch>& patch,
     const std::optional<QuillfernWorkingPlan>& current, const QDateTime& now,
     ChallengeSource challengeSource);
-
-// The number of a plan's next version.
-qint64 nextVersion(const QuillfernWorkingPlan& plan);

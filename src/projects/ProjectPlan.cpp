@@ -251,7 +251,7 @@ std::optional<QuillfernWorkingPlan> workingPlan(
         plan.steps.push_back({.id = formatUuid(item.id),
             .labelText = item.title,
             .detailText = item.detail,
-            .status = *valueNamed<GeminiLiveTodoTaskStatus>(nameOf(item.status))});
+            .status = item.status});
     return plan;
 }
 

@@ -5,6 +5,8 @@
 
 #include "base/Dates.h"
 #include "base/Ids.h"
+#include "live/values/LiveProvider.h"
+#include "live/values/TodoPlan.h"
 
 enum class QuillfernProjectSourceType { Blank, GuidedTemplate, ChallengeTemplate, Generated };
 template <>
@@ -77,26 +79,8 @@ inline constexpr auto namesOf<QuillfernProjectPlanItemKind> =
         {QuillfernProjectPlanItemKind::Step, "step"},
     });
 
-// The same texts as the status of a todo task.
-enum class QuillfernProjectPlanItemStatus { Pending, Active, Done, Blocked, Skipped };
-template <>
-inline constexpr auto namesOf<QuillfernProjectPlanItemStatus> =
-    std::to_array<Name<QuillfernProjectPlanItemStatus>>({
-        {QuillfernProjectPlanItemStatus::Pending, "pending"},
-        {QuillfernProjectPlanItemStatus::Active, "active"},
-        {QuillfernProjectPlanItemStatus::Done, "done"},
-        {QuillfernProjectPlanItemStatus::Blocked, "blocked"},
-        {QuillfernProjectPlanItemStatus::Skipped, "skipped"},
-    });
-
-// The same texts as the provider of a live session.
-enum class QuillfernProjectLiveProvider { Gemini, OpenAIRealtime };
-template <>
-inline constexpr auto namesOf<QuillfernProjectLiveProvider> =
-    std::to_array<Name<QuillfernProjectLiveProvider>>({
-        {QuillfernProjectLiveProvider::Gemini, "gemini"},
-        {QuillfernProjectLiveProvider::OpenAIRealtime, "openai_realtime"},
-    });
+using QuillfernProjectPlanItemStatus = GeminiLiveTodoTaskStatus;
+using QuillfernProjectLiveProvider = QuillfernLiveProvider;
 
 struct QuillfernProject {
     QUuid id;

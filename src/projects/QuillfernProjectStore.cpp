@@ -2,6 +2,7 @@
 
 #include "ProjectLists.h"
 #include "ProjectTitles.h"
+#include "base/Numbers.h"
 #include "base/Text.h"
 
 namespace {
@@ -55,12 +56,6 @@ QuillfernProjectSession newSession(QUuid projectID, const QString& title, QDateT
         .lastActivityAt = now,
         .createdAt = now,
         .updatedAt = now};
-}
-
-// Numbers come from the server and from titles that people type, so they can be the largest.
-qint64 numberAfter(qint64 number)
-{
-    return number == std::numeric_limits<qint64>::max() ? number : number + 1;
 }
 
 }

@@ -1,6 +1,8 @@
 #include "SessionInstructionTemplate.h"
 
+#include "base/JsonText.h"
 #include "base/Localized.h"
+#include "base/Slugs.h"
 #include "base/Text.h"
 
 #include <QRegularExpression>
@@ -12,13 +14,6 @@ using ImportError = SessionInstructionTemplateImportError;
 using Kind = ImportError::Kind;
 
 const QString translatedLocale = "zh-Hant-TW";
-
-// Without the anchored pattern a text with a final line break would match, too.
-bool isSlug(const QString& text)
-{
-    static const QRegularExpression form(QRegularExpression::anchoredPattern("[a-z0-9-]{1,80}"));
-    return form.match(text).hasMatch();
-}
 
 bool isLaunchID(const QString& text)
 {
@@ -69,7 +64,7 @@ SessionInstructionTemplate SessionInstructionTemplate::decode(
 {
     SessionInstructionTemplate decoded;
     try {
-        decoded = fromJson<SessionInstructionTemplate>(Json::parse(file.begin(), file.end()));
+        decoded = fromJson<SessionInstructionTemplate>(parseJson(file));
     } catch (const std::exception&) {
         throw ImportError(Kind::InvalidResponse);
     }
@@ -114,13 +109,9 @@ QUrl SessionInstructionTemplate::remoteURL(
 
 GuidedProjectLink parseGuidedProjectLink(const QUrl& link)
 {
-    // QUrl gives scheme and host in lower case.
-    const bool isOurScheme = link.scheme() == "quillfern" || link.scheme() == "quillfern-dev";
-    if (!link.isValid() || !isOurScheme || link.host() != "projects" || link.hasFragment())
+    if (!isProgramLink(link, "projects") || link.hasFragment())
         throw ImportError(Kind::UnsupportedURL);
-
-    static const QRegularExpression outerSlashes("^/+|/+$");
-    GuidedProjectLink result{.slug = link.path(QUrl::FullyDecoded).remove(outerSlashes)};
+    GuidedProjectLink result{.slug = pathOfProgramLink(link)};
     if (!isSlug(result.slug)) throw ImportError(Kind::InvalidSlug);
 
     for (const auto& [name, value] : QUrlQuery(link).queryItems(QUrl::FullyDecoded)) {

@@ -51,11 +51,4 @@ TEST(ChallengeLink, IsKnownByItsSchemeAndHost)
     EXPECT_FALSE(isChallengeURL(QUrl("quillfern")));
 }
 
-TEST(ChallengeLink, LimitsTheSlug)
-{
-    EXPECT_TRUE(isValidChallengeSlug(QString(80, 'a')));
-    for (const QString& slug : {QString(81, 'a'), QString(), QString("é"), QString("a\n")})
-        EXPECT_FALSE(isValidChallengeSlug(slug)) << slug.toStdString();
-}
-
 }

@@ -32,9 +32,9 @@ std::optional<GeminiLiveDeepThinkingRequest> GeminiLiveDeepThinkingRequest::from
     const Json& arguments, std::optional<GeminiLiveDeepThinkingIntent> intent,
     const QString& sourceToolName)
 {
-    const auto question = textValue(arguments, {"question", "goal", "prompt"});
-    const auto questionLine = singleLineText(question.value_or(QString()), 1200);
-    if (!questionLine) return std::nullopt;
+    const auto question =
+        normalizedSingleLineText(textValue(arguments, {"question", "goal", "prompt"}), 1200);
+    if (!question) return std::nullopt;
 
     const QString background = firstCharacters(textValue(arguments, {"background", "context"})
                                                    .value_or(QString())
@@ -42,8 +42,8 @@ std::optional<GeminiLiveDeepThinkingRequest> GeminiLiveDeepThinkingRequest::from
                                                    .replace("\r\n", "\n"),
         1200);
     return GeminiLiveDeepThinkingRequest{.id = QUuid::createUuid(),
-        .questionText = *questionLine,
+        .questionText = *question,
         .backgroundText = background.isEmpty() ? std::nullopt : std::optional(background),
         .intent = intent ? *intent : intentFromArguments(arguments),
-        .sourceToolName = singleLineText(sourceToolName, 80).value_or(QString())};
+        .sourceToolName = normalizedSingleLineText(sourceToolName, 80).value_or(QString())};
 }

@@ -68,17 +68,11 @@ std::optional<double> durationSeconds(const Json& object, JsonKeys keys)
     return isInRange ? std::optional(seconds) : std::nullopt;
 }
 
-std::optional<QString> singleLineText(const QString& text, qsizetype maximumLength)
-{
-    const QString line = firstCharacters(text.simplified(), maximumLength);
-    return line.isEmpty() ? std::nullopt : std::optional(line);
-}
-
 std::optional<QString> singleLineText(const Json& object, JsonKeys keys, qsizetype maximumLength)
 {
     for (const char* key : keys)
-        if (const auto text = textValue(object, {key}))
-            if (const auto line = singleLineText(*text, maximumLength)) return line;
+        if (const auto line = normalizedSingleLineText(textValue(object, {key}), maximumLength))
+            return line;
     return std::nullopt;
 }
 

@@ -22,10 +22,8 @@ std::optional<QString> nonEmptyText(const Json& object, JsonKeys keys);
 // Seconds under the first key that is present, as a number or as a text such as "1.5s".
 std::optional<double> durationSeconds(const Json& object, JsonKeys keys);
 
-// All white space, line breaks included, joined to single spaces; then cut, with no trimming after
-// the cut. Absent when nothing is left.
-std::optional<QString> singleLineText(const QString& text, qsizetype maximumLength);
-// The same for the first key whose text has something left.
+// The text under the first key as normalizedSingleLineText() gives it; keys without one are passed
+// over.
 std::optional<QString> singleLineText(const Json& object, JsonKeys keys, qsizetype maximumLength);
 std::optional<QString> singleLineText(const Json& object, const char* key, qsizetype maximumLength);
 

@@ -2,6 +2,7 @@
 
 #include "LenientValues.h"
 #include "base/Localized.h"
+#include "base/Text.h"
 
 #include <QLocale>
 
@@ -47,7 +48,7 @@ std::optional<QString> normalizedText(const Json& entry, JsonKeys keys, qsizetyp
             text = QString::fromStdString(value->dump());
         else if (value->is_boolean())
             text = value->get<bool>() ? "1" : "0";
-        if (const auto line = singleLineText(text, maximumLength)) return line;
+        if (const auto line = normalizedSingleLineText(text, maximumLength)) return line;
     }
     return std::nullopt;
 }

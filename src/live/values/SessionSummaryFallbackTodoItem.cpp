@@ -1,6 +1,6 @@
 #include "SessionSummaryFallbackTodoItem.h"
 
-#include "LenientValues.h"
+#include "base/Text.h"
 
 #include <QRegularExpression>
 
@@ -15,7 +15,7 @@ GeminiLiveSessionSummaryFallbackTodoItem::parseItems(const std::optional<QString
     std::vector<GeminiLiveSessionSummaryFallbackTodoItem> items;
     for (const auto& match : entry.globalMatch(text.value_or(QString()).trimmed())) {
         const QString status = match.captured(1).trimmed();
-        const auto item = singleLineText(match.captured(2), 220);
+        const auto item = normalizedSingleLineText(match.captured(2), 220);
         if (!status.isEmpty() && item) items.push_back({status, *item});
     }
     return items;

@@ -64,13 +64,6 @@ TEST(LenientValues, ChoosesAmongKeys)
     EXPECT_EQ(singleLineText(object, {"a", "b", "c"}, 9), "text");
 }
 
-TEST(LenientValues, JoinsWhiteSpaceBeforeTheCut)
-{
-    EXPECT_EQ(singleLineText(" one\r\n\ttwo\u00a0three ", 7), "one two");
-    EXPECT_EQ(singleLineText("one two", 4), "one "); // not trimmed again
-    EXPECT_EQ(singleLineText(" \n", 4), std::nullopt);
-}
-
 TEST(LenientValues, OneStrangeEntryVoidsAListOfObjects)
 {
     const Json object = {
