@@ -1,8 +1,9 @@
 #pragma once
 
+class QRect;
 class QWindow;
 
-// Both are to be called once the window is painted, each time it is shown: the window manager has
+// The first two are to be called once the window is painted, each time it is shown: the window manager has
 // to manage it already.
 
 // Lets the window stay when the user changes to another desktop.
@@ -11,3 +12,6 @@ void showOnAllDesktops(const QWindow& window);
 // Qt may have asked for the window's position while the window manager was still placing it, and
 // would then misplace menus and move the window wrongly.
 void correctPosition(QWindow& window);
+
+// Clicks elsewhere on the window go to what lies below it.
+void acceptClicksWithin(const QWindow& window, const QRect& area);

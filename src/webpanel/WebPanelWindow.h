@@ -22,7 +22,6 @@ private:
     void showEvent(QShowEvent*) override { m_isSettled = false; }
     void paintEvent(QPaintEvent*) override;
     void resizeEvent(QResizeEvent*) override;
-    void letClicksThroughRim();
     void setHasRim(bool hasRim);
     QMargins rim() const;
 

@@ -2,6 +2,7 @@
 
 #include "SetupContext.h"
 #include "app/UserDefaultsKeyCatalog.h"
+#include "base/Slugs.h"
 #include "base/Text.h"
 
 #include <QRegularExpression>
@@ -18,17 +19,17 @@ std::optional<QString> trimmedText(const std::optional<QString>& text)
     return trimmed.isEmpty() ? std::nullopt : std::optional(trimmed);
 }
 
-std::optional<QString> matchingText(const std::optional<QString>& text, const char* expression)
-{
-    const auto trimmed = trimmedText(text);
-    const QRegularExpression whole(
-        QRegularExpression::anchoredPattern(QString::fromLatin1(expression)));
-    return trimmed && whole.match(*trimmed).hasMatch() ? trimmed : std::nullopt;
-}
-
 std::optional<QString> validSlug(const std::optional<QString>& text)
 {
-    return matchingText(text, "[a-z0-9-]{1,80}");
+    const auto slug = trimmedText(text);
+    return slug && isSlug(*slug) ? slug : std::nullopt;
+}
+
+std::optional<QString> validLaunchID(const std::optional<QString>& text)
+{
+    static const QRegularExpression form("\\A[A-Za-z0-9_-]{1,80}\\z");
+    const auto launchID = trimmedText(text);
+    return launchID && form.match(*launchID).hasMatch() ? launchID : std::nullopt;
 }
 
 template <typename Enumeration>
@@ -103,8 +104,7 @@ bool LiveSessionSettings::applySessionContext(const QString& text,
     m_state.sessionContextSourceTemplateName.set(ofTemplate(name));
     m_state.sessionContextSourceTemplateSummary.set(ofTemplate(trimmedText(source.summary)));
     m_state.sessionContextSourceTemplateSlug.set(ofTemplate(slug));
-    m_state.sessionContextSourceTemplateLaunchID.set(
-        ofTemplate(matchingText(source.launchID, "[A-Za-z0-9_-]{1,80}")));
+    m_state.sessionContextSourceTemplateLaunchID.set(ofTemplate(validLaunchID(source.launchID)));
 
     m_settings.set(Key::geminiLiveSessionContextText, context);
     m_settings.set(Key::geminiLiveSessionWorkflowID, m_state.sessionContextWorkflowID());

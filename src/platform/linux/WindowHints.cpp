@@ -6,6 +6,8 @@
 #include <QScreen>
 #include <QWindow>
 
+#include <xcb/xfixes.h>
+
 void showOnAllDesktops(const QWindow& window)
 {
     xcb_connection_t* connection = displayConnection();
@@ -29,4 +31,20 @@ void correctPosition(QWindow& window)
     const QPoint position =
         (QPoint(reply->dst_x, reply->dst_y) - origin) / window.devicePixelRatio() + origin;
     if (position != window.position()) window.setPosition(position);
+}
+
+void acceptClicksWithin(const QWindow& window, const QRect& area)
+{
+    xcb_connection_t* connection = displayConnection();
+    if (!connection) return;
+    const auto pixels = [ratio = window.devicePixelRatio()](int length) {
+        return int(length * ratio);
+    };
+    const xcb_rectangle_t accepted = {int16_t(pixels(area.x())), int16_t(pixels(area.y())),
+        uint16_t(pixels(area.width())), uint16_t(pixels(area.height()))};
+    const xcb_xfixes_region_t region = xcb_generate_id(connection);
+    xcb_xfixes_create_region(connection, region, 1, &accepted);
+    xcb_xfixes_set_window_shape_region(
+        connection, xcb_window_t(window.winId()), XCB_SHAPE_SK_INPUT, 0, 0, region);
+    xcb_xfixes_destroy_region(connection, region);
 }
