@@ -37,7 +37,8 @@ Json search(const Json& request)
 
 WebSearch::WebSearch(Api& api)
 {
-    api.route("live-web-search", [](const QString&, const ServiceRequest& request) {
+    // For sessions without an account, too
+    api.openRoute("live-web-search", [](const ServiceRequest& request) {
         const Json body = request.json();
         if (textOf(body, "query").trimmed().isEmpty())
             return ServiceReply::refusal("A query is required", "query_required");

@@ -103,8 +103,9 @@ protected:
     }
 
     SystemClock clock;
+    // A conversation needs no account.
     const LiveService live{
-        backend, [this](std::stop_token) -> Task<std::optional<QString>> { co_return token; }};
+        backend, [](std::stop_token) -> Task<std::optional<QString>> { co_return std::nullopt; }};
     GeminiLiveTokenProvider geminiTokens{live, {address}, clock};
     const OpenAIRealtimeTokenProvider openAITokens{live, {address}};
     const OpenAIRealtimeWebSearchClient search{live};
