@@ -132,8 +132,8 @@ QUrl SupabaseGoogleOAuthClient::makeAuthorizeURL(
     if (!authBaseURL.isValid() || authBaseURL.isEmpty())
         throw SupabaseGoogleOAuthError(localized(
             "google_login.error.auth_not_configured", "Google sign-in is not configured."));
-    authBaseURL = authBaseURL.adjusted(QUrl::StripTrailingSlash);
-    authBaseURL.setPath(authBaseURL.path() + "/authorize");
+    const QString path = authBaseURL.path();
+    authBaseURL.setPath(path + (path.endsWith('/') ? "authorize" : "/authorize"));
     // Encoded here, for QUrlQuery would leave an "&" or "#" inside a value as it is.
     QStringList items;
     for (const auto& [name, value] : std::vector<std::pair<QString, QString>>{

@@ -50,6 +50,10 @@ TEST_F(SupabaseGoogleOAuthClientTest, OpensTheAuthorizePage)
     EXPECT_EQ(
         names.join(' '), "provider redirect_to scopes code_challenge code_challenge_method prompt");
     EXPECT_EQ(opened[0].path(), "/auth/v1/authorize");
+    EXPECT_EQ(
+        SupabaseGoogleOAuthClient::makeAuthorizeURL(QUrl("https://auth.example/"), redirect, "c")
+            .path(),
+        "/authorize");
     EXPECT_EQ(query.queryItemValue("redirect_to", QUrl::FullyDecoded), redirect.toString());
     EXPECT_EQ(query.queryItemValue("scopes", QUrl::FullyDecoded), "openid email profile");
 }
