@@ -19,6 +19,12 @@ void NativeHoverTrackingView::clearHover()
 
 void NativeHoverTrackingView::refreshHover()
 {
+    if (m_pointer) m_pointer = mapFromGlobal(QPointF(QCursor::pos()));
+    replayPointer();
+}
+
+void NativeHoverTrackingView::replayPointer()
+{
     if (!m_pointer || !m_webView.isVisible() || !rect().contains(m_pointer->toPoint()))
         return clearHover();
     const bool hasEntered = !std::exchange(m_isMouseInside, true);
@@ -47,7 +53,7 @@ bool NativeHoverTrackingView::eventFilter(QObject* watched, QEvent* event)
     const bool isPointer = event->type() == QEvent::MouseMove || event->type() == QEvent::Enter;
     if (isPointer && watched != &m_webView && m_isTracking) {
         m_pointer = static_cast<QSinglePointEvent*>(event)->position();
-        refreshHover();
+        replayPointer();
     }
     return QWidget::eventFilter(watched, event);
 }

@@ -17,7 +17,7 @@ public:
 
     // Ends the hover until the pointer moves or refreshHover() is called.
     void clearHover();
-    // Replays the pointer again, after the page has changed below it.
+    // Replays the pointer again, after the page has changed or moved below it.
     void refreshHover();
 
 protected:
@@ -31,6 +31,8 @@ protected:
     void resizeEvent(QResizeEvent*) override;
 
 private:
+    void replayPointer();
+
     QWebEngineView m_webView;
     std::optional<QPointF> m_pointer; // while it is over this view
     bool m_isTracking = true;

@@ -21,6 +21,7 @@ public:
 private:
     void showEvent(QShowEvent*) override { m_isSettled = false; }
     void paintEvent(QPaintEvent*) override;
+    void moveEvent(QMoveEvent*) override { m_host.refreshHover(); }
     void resizeEvent(QResizeEvent*) override;
     void setHasRim(bool hasRim);
     QMargins rim() const;

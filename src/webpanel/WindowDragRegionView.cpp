@@ -22,16 +22,18 @@ void WindowDragRegionView::updateHitRegion()
     setVisible(!region.isEmpty()); // an empty mask would mean the whole view
 }
 
-// The pixels that lie in a rectangle: on its lower edges, not on its upper ones.
-QRegion WindowDragRegionView::regionOf(const std::vector<QRectF>& rectangles) const
+// The pixels that lie in a rectangle: on its lower edges, not on its upper ones. Those outside the
+// view count as well, for it may grow.
+QRegion WindowDragRegionView::regionOf(const std::vector<QRectF>& rectangles)
 {
-    const auto pixel = [](double edge, int size) {
-        return int(std::clamp(std::ceil(edge), 0.0, double(size)));
+    const auto pixel = [](double edge) {
+        constexpr double largestWindow = 32767;
+        return int(std::clamp(std::ceil(edge), 0.0, largestWindow));
     };
     QRegion region;
     for (const QRectF& rectangle : rectangles) {
-        const QPoint from(pixel(rectangle.left(), width()), pixel(rectangle.top(), height()));
-        const QPoint to(pixel(rectangle.right(), width()), pixel(rectangle.bottom(), height()));
+        const QPoint from(pixel(rectangle.left()), pixel(rectangle.top()));
+        const QPoint to(pixel(rectangle.right()), pixel(rectangle.bottom()));
         region += QRect(from, QSize(to.x() - from.x(), to.y() - from.y()));
     }
     return region;

@@ -17,9 +17,8 @@ protected:
     // Where the view takes clicks. Call updateHitRegion() when the answer changes.
     virtual QRegion hitRegion() const;
     void updateHitRegion();
-    QRegion regionOf(const std::vector<QRectF>& rectangles) const;
+    static QRegion regionOf(const std::vector<QRectF>& rectangles);
 
-    void resizeEvent(QResizeEvent*) override { updateHitRegion(); }
     void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent*) override { m_grabbedAt.reset(); }

@@ -214,6 +214,10 @@ TEST_F(WebPanelHostTest, DragRegionsFollowThePage)
     for (const auto& [point, drags] : cases)
         EXPECT_EQ(host.childAt(point) == &overlay, drags) << point.x() << ", " << point.y();
 
+    outcomeOf("{type: 'dragRegions', payload: {drag: [{x: 0, y: 420, width: 99, height: 9}]}}");
+    host.resize(352, 500);
+    EXPECT_EQ(host.childAt(50, 425), &overlay); // the page reports no region that stays the same
+
     EXPECT_EQ(outcomeOf("{type: 'dragRegions'}"), "{}");
     EXPECT_TRUE(overlay.dragRects().empty() && overlay.noDragRects().empty());
     EXPECT_NE(host.childAt(0, 0), &overlay);

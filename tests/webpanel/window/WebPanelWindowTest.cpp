@@ -132,6 +132,26 @@ TEST_F(WebPanelWindowTest, IsNotZoomedByTheWheel)
     EXPECT_EQ(window.host().webView().zoomFactor(), 1);
 }
 
+TEST_F(WebPanelWindowTest, HoverFollowsWhenTheWindowMovesBelowAStillPointer)
+{
+    const QString tool = "document.querySelector('.head .tool')";
+    const QPoint place = pointOf(window.host(), tool);
+    const auto waitForHover = [&](const char* state) {
+        return waitForPage(window.host(), tool + ".hasAttribute('data-native-hover') === " + state);
+    };
+    movePointer(inside);
+    movePointer(panel.topLeft() + place);
+    EXPECT_TRUE(waitForHover("true"));
+    window.setPanelGeometry(panel.translated(0, -100));
+    EXPECT_TRUE(waitForHover("false"));
+    window.setPanelGeometry(panel);
+    EXPECT_TRUE(waitForHover("true"));
+    window.hide();
+    EXPECT_TRUE(waitForHover("false"));
+    window.show();
+    EXPECT_TRUE(waitForHover("true"));
+}
+
 TEST_F(WebPanelWindowTest, StaysAboveOtherWindowsAndOnEveryDesktop)
 {
     click({20, 700}); // brings the other window to the front
