@@ -26,7 +26,8 @@ void AnalyticsClient::send(const QString& route, const Json& content)
 {
     Json body{{"token", toJson(m_token)}, {"distinct_id", toJson(m_distinctID)}};
     body.update(content);
-    HttpRequest request{.url = QUrl(m_host.toString() + route),
+    const QUrl url(m_host.toString() + route); // the host may end in a slash
+    HttpRequest request{.url = url.adjusted(QUrl::NormalizePathSegments),
         .headers = {{"Content-Type", "application/json"}},
         .body = QByteArray::fromStdString(body.dump()),
         .timeout = std::chrono::seconds(10)};
