@@ -57,6 +57,7 @@ QuillfernLiveClientSetup LiveSessionManager::nextSetup() const
 // Leaves no connection behind when it fails.
 Task<> LiveSessionManager::connectReplacement(std::optional<QString> handle, std::stop_token stop)
 {
+    const QString instructions = m_settings.effectiveSessionContextText(); // may change meanwhile
     std::optional<QString> contextText;
     if (!handle) {
         const auto setup = setupContextText(oneTimeOpeningPrefixForNextSessionContextText);
@@ -75,15 +76,13 @@ Task<> LiveSessionManager::connectReplacement(std::optional<QString> handle, std
     auto connection = std::make_unique<LiveConnection>(m_services.makeClient(m_state.liveProvider(),
         clientSetup(contextText, handle ? std::nullopt : m_settings.setupWorkflowID())));
     co_await connection->connect(handle, stop);
+    if (!handle) m_settings.setLoadedContextText(instructions);
     m_connection = std::move(connection);
 }
 
 void LiveSessionManager::completeReconnect()
 {
     const bool isResumed = m_connection->isResumed;
-    if (!isResumed)
-        m_settings.markContextLoaded(
-            setupContextText(oneTimeOpeningPrefixForNextSessionContextText).has_value());
     m_state.showMessage(std::nullopt);
     m_usage.recordReconnect();
     m_isNextConnectedSoundSuppressed = true;

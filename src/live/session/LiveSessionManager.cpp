@@ -118,6 +118,7 @@ Task<> LiveSessionManager::startLiveSession(std::stop_token stop)
     if (!stop.stop_requested()) resetForStart();
     if (stop.stop_requested()) throw Cancelled{}; // by somebody who was told
     m_prefixOfStart = std::exchange(oneTimeOpeningPrefixForNextSessionContextText, std::nullopt);
+    const QString instructions = m_settings.effectiveSessionContextText(); // may change meanwhile
     const auto contextText = setupContextText(m_prefixOfStart);
     m_usage.reset(newUuidText());
     std::exception_ptr failure;
@@ -126,7 +127,7 @@ Task<> LiveSessionManager::startLiveSession(std::stop_token stop)
             m_state.liveProvider(), clientSetup(contextText, m_settings.setupWorkflowID())));
         co_await connection->connect(std::nullopt, stop);
         m_connection = std::move(connection);
-        if (contextText) m_settings.markContextLoaded(true);
+        m_settings.setLoadedContextText(instructions);
         co_await m_screen.start(stop);
         co_await startMicrophone(stop);
         m_connection->throwIfLost();
@@ -301,7 +302,7 @@ void LiveSessionManager::tearDownLiveStreams()
     m_state.isUserSpeechActive.set(false);
     m_state.isLivePaused.set(false);
     m_state.isMicrophoneMuted.set(true);
-    m_settings.markContextLoaded(false);
+    m_settings.setLoadedContextText({});
     m_conversation.setPhase(Phase::Idle);
 }
 

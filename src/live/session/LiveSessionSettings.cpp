@@ -184,10 +184,9 @@ std::optional<GeminiLiveSessionWorkflowID> LiveSessionSettings::setupWorkflowID(
                                                             : m_state.sessionContextWorkflowID();
 }
 
-void LiveSessionSettings::markContextLoaded(bool isLoaded)
+void LiveSessionSettings::setLoadedContextText(const QString& text)
 {
-    m_loadState.lastLoadedSessionContextText =
-        isLoaded ? effectiveSessionContextText().trimmed() : QString();
+    m_loadState.lastLoadedSessionContextText = text.trimmed();
     updateLoadStatus();
 }
 

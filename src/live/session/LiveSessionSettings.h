@@ -36,7 +36,8 @@ public:
     QString effectiveSessionContextText() const;
     std::optional<GeminiLiveSessionWorkflowID> setupWorkflowID() const;
 
-    void markContextLoaded(bool isLoaded);
+    // The instructions that the session was set up with; empty without any.
+    void setLoadedContextText(const QString& text);
     bool hasUnappliedChanges() const
     {
         return m_loadState.hasUnappliedChanges(effectiveSessionContextText());
