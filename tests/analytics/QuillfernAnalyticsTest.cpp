@@ -26,7 +26,7 @@ protected:
         };
         service.route("POST", "/events", keep);
         service.route("POST", "/persons", keep);
-        configuration.analytics = QUrl(QString("http://127.0.0.1:%1/").arg(service.listen(0)));
+        configuration.analytics = QUrl(QString("http://127.0.0.1:%1").arg(service.listen(0)));
         configuration.analyticsToken = " token ";
     }
 
