@@ -52,6 +52,7 @@ void LiveConversation::end()
     m_playbackWatchdog.cancel();
     m_postPlaybackWindow.cancel();
     m_isPlaybackActive = m_isPlaybackExpected = m_isMicrophoneSuppressed = false;
+    m_queuedAudioEnd = {};
     m_suppressedSpeechSeconds = 0;
 }
 
@@ -364,7 +365,7 @@ bool LiveConversation::awaitsQuickActionAnswerAfterTurn()
 void LiveConversation::returnToListeningAfterNonSpokenOutput()
 {
     const Phase phase = m_state.interactionPhase();
-    if (!m_turn.isOutputActive || m_isPlaybackActive
+    if (!m_state.isConnected() || !m_turn.isOutputActive || m_isPlaybackActive
         || (phase != Phase::Thinking && phase != Phase::Searching && phase != Phase::Speaking))
         return;
     cancelThinkingTimers();

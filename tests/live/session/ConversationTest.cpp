@@ -38,6 +38,13 @@ TEST_F(SessionTest, MicrophoneStaysSuppressedWhileQueuedSpeechPlays)
     for (int chunk = 0; chunk < 1000; ++chunk) model().onAudioData(QByteArray(1000, 'x'));
     run(20800ms);
     EXPECT_TRUE(microphone.isSuppressed) << "each chunk lasts 20.8 ms";
+
+    modelSays("Cut off by the end of the session", 60s);
+    session->stop();
+    goLive();
+    modelSays("Hello");
+    run(2s);
+    EXPECT_FALSE(microphone.isSuppressed);
 }
 
 TEST_F(SessionTest, RoomEchoesAfterTheVoice)

@@ -37,6 +37,7 @@ TEST_F(SummaryTest, AsksTheModelThenTheServiceAndKeepsTheResult)
     EXPECT_TRUE(microphone.isMuted);
     EXPECT_TRUE(client->lastText().startsWith("[quillfern end-of-session context supplement"));
     modelSays("and another thing"); // nobody listens any more
+    model().onAdaptiveBarQuickActionsDirective({});
     EXPECT_EQ(playback.queued, 0);
     EXPECT_EQ(phase(), Phase::Thinking);
 
