@@ -1,8 +1,7 @@
 #pragma once
 
+#include "base/Ids.h"
 #include "live/providers/QuillfernLiveClient.h"
-
-#include <QUuid>
 
 // One connection to the model, with all that ends with it. Until it is made live it only remembers
 // what happened to it. Letting go of it closes it, and nothing of it is heard any more.
@@ -44,7 +43,7 @@ public:
 
     QuillfernLiveClient& client() const { return *m_client; }
 
-    const QString id = QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper();
+    const QString id = newUuidText();
     bool isResumed = false;
 
 private:
