@@ -63,9 +63,15 @@ Status challengePlanItemStatus(const Item& item, const ChallengeRecord& record)
     const auto milestone =
         std::ranges::find(record.milestones, *number, &ChallengeMilestone::milestoneNumber);
     if (milestone == record.milestones.end()) return item.status;
-    if (milestone->completionReflection || milestone->dayEnd < record.currentDay)
+    switch (milestone->status(record.currentDay)) {
+    case ChallengeMilestoneStatus::Done:
         return Status::Done;
-    return record.currentDay >= milestone->dayStart ? Status::Active : Status::Pending;
+    case ChallengeMilestoneStatus::Active:
+        return Status::Active;
+    case ChallengeMilestoneStatus::Upcoming:
+        break;
+    }
+    return Status::Pending;
 }
 
 // Two plans with the same fingerprints read alike.
