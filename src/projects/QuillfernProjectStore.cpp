@@ -146,14 +146,10 @@ QuillfernProjectSelection QuillfernProjectStore::ensureActiveSelection(
         }
     }
 
-    if (const auto active = activeProjects(); !active.empty()) {
-        const QUuid projectID = active.front().id;
-        if (const auto latest = sessionsForProject(projectID); !latest.empty()) {
-            const QUuid sessionID = latest.front().id;
-            select(projectID, sessionID);
-            recordSessionActivity(projectID, sessionID, now);
-            return {projectID, sessionID};
-        }
+    if (const auto latest = latestSelection()) {
+        select(latest->projectID, latest->sessionID);
+        recordSessionActivity(latest->projectID, latest->sessionID, now);
+        return *latest;
     }
 
     const QUuid projectID = QUuid::createUuid();
@@ -207,10 +203,7 @@ std::optional<QuillfernProjectSelection> QuillfernProjectStore::selectExistingPr
 void QuillfernProjectStore::selectFallbackIfNeeded()
 {
     if (selectedProjectID()) return;
-    const auto active = activeProjects();
-    if (active.empty()) return;
-    const auto latest = sessionsForProject(active.front().id);
-    if (!latest.empty()) select(active.front().id, latest.front().id);
+    if (const auto latest = latestSelection()) select(latest->projectID, latest->sessionID);
 }
 
 void QuillfernProjectStore::clearSelection() { select(std::nullopt, std::nullopt); }
@@ -399,6 +392,15 @@ void QuillfernProjectStore::select(std::optional<QUuid> projectID, std::optional
 {
     selectedProjectID.set(projectID);
     selectedSessionID.set(sessionID);
+}
+
+std::optional<QuillfernProjectSelection> QuillfernProjectStore::latestSelection() const
+{
+    const auto active = activeProjects();
+    if (active.empty()) return std::nullopt;
+    const auto latest = sessionsForProject(active.front().id);
+    if (latest.empty()) return std::nullopt;
+    return QuillfernProjectSelection{active.front().id, latest.front().id};
 }
 
 bool QuillfernProjectStore::hasSession(const QuillfernProjectSelection& selection) const

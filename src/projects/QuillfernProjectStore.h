@@ -82,6 +82,8 @@ public:
 
 private:
     void select(std::optional<QUuid> projectID, std::optional<QUuid> sessionID);
+    // The latest active project with its latest session; none when that project has no session.
+    std::optional<QuillfernProjectSelection> latestSelection() const;
     bool hasSession(const QuillfernProjectSelection& selection) const;
     void clearSelectedSessionUnlessActive();
     void removeMessagesWithoutSession();
