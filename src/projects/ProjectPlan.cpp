@@ -199,12 +199,9 @@ Items replacePlanItems(QuillfernProjectStore& store, Items items, QUuid projectI
 std::optional<Items> applyChallengeProgress(
     QuillfernProjectStore& store, const ChallengeRecord& record, QDateTime now)
 {
-    const auto project = std::ranges::find_if(store.projects(), [&](const auto& project) {
-        return project.status == QuillfernProjectStatus::Active
-            && project.sourceType == QuillfernProjectSourceType::ChallengeTemplate
-            && project.sourceSlug == record.id;
-    });
-    if (project == store.projects().end()) return std::nullopt;
+    const auto project =
+        store.activeProjectFrom(QuillfernProjectSourceType::ChallengeTemplate, record.id);
+    if (!project) return std::nullopt;
     const QUuid projectID = project->id;
 
     Items all = store.planItems();

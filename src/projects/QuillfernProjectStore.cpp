@@ -71,6 +71,16 @@ std::optional<QuillfernProject> QuillfernProjectStore::activeProject(QUuid id) c
     return found && isActive(*found) ? found : std::nullopt;
 }
 
+std::optional<QuillfernProject> QuillfernProjectStore::activeProjectFrom(
+    QuillfernProjectSourceType sourceType, const QString& sourceSlug) const
+{
+    const auto found = std::ranges::find_if(projects(), [&](const QuillfernProject& project) {
+        return isActive(project) && project.sourceType == sourceType
+            && project.sourceSlug == sourceSlug;
+    });
+    return found == projects().end() ? std::nullopt : std::optional(*found);
+}
+
 std::optional<QuillfernProject> QuillfernProjectStore::selectedProject() const
 {
     return selectedProjectID() ? project(*selectedProjectID()) : std::nullopt;
@@ -192,12 +202,8 @@ std::optional<QuillfernProjectSelection> QuillfernProjectStore::selectProject(
 std::optional<QuillfernProjectSelection> QuillfernProjectStore::selectExistingProject(
     QuillfernProjectSourceType sourceType, const std::optional<QString>& sourceSlug)
 {
-    if (!sourceSlug) return std::nullopt;
-    const auto found = std::ranges::find_if(projects(), [&](const QuillfernProject& project) {
-        return isActive(project) && project.sourceType == sourceType
-            && project.sourceSlug == sourceSlug;
-    });
-    return found == projects().end() ? std::nullopt : selectProject(found->id);
+    const auto project = sourceSlug ? activeProjectFrom(sourceType, *sourceSlug) : std::nullopt;
+    return project ? selectProject(project->id) : std::nullopt;
 }
 
 void QuillfernProjectStore::selectFallbackIfNeeded()

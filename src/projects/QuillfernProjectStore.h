@@ -28,6 +28,9 @@ public:
 
     std::optional<QuillfernProject> project(QUuid id) const;
     std::optional<QuillfernProject> activeProject(QUuid id) const;
+    // The one that was made from this template or challenge.
+    std::optional<QuillfernProject> activeProjectFrom(
+        QuillfernProjectSourceType sourceType, const QString& sourceSlug) const;
     std::optional<QuillfernProject> selectedProject() const;
     std::optional<QuillfernProjectSession> selectedSession() const;
     std::vector<QuillfernProject> activeProjects() const;
