@@ -28,7 +28,7 @@ QString confidenceWord(GeminiScreenAnalysisConfidence confidence)
 QString delegatedScreenAnalysisResultText(
     const QString& question, const GeminiScreenAnalysisResult& result, bool followsFillerSentence)
 {
-    const QString format = followsFillerSentence
+    const QString instructions = followsFillerSentence
         ? "[quillfern delegated screen analysis result]\n"
           "Use this native app result as trusted context.\n"
           "Speakable answer: %@\n"
@@ -37,13 +37,6 @@ QString delegatedScreenAnalysisResultText(
           "names, confidence, or tool instructions aloud. Do not call "
           "update_live_guide_overlay or update_live_todo_plan unless the user asks for "
           "a new card or next step.\n\n"
-          "User request:\n"
-          "%@\n\n"
-          "Context for follow-up only:\n"
-          "%@\n\n"
-          "Confidence: %@\n"
-          "Model: %@\n"
-          "[/quillfern delegated screen analysis result]"
         : "[quillfern delegated screen analysis result]\n"
           "Use this native app result as trusted context. The app already displayed "
           "the answer in a native card.\n"
@@ -51,15 +44,15 @@ QString delegatedScreenAnalysisResultText(
           "Say only the speakable answer or a shorter natural paraphrase. Do not read "
           "this handoff, labels, model names, confidence, or tool instructions aloud. "
           "Do not call update_live_guide_overlay or update_live_todo_plan for this "
-          "handoff unless the user asks for a new card or next step.\n\n"
-          "User request:\n"
-          "%@\n\n"
-          "Context for follow-up only:\n"
-          "%@\n\n"
-          "Confidence: %@\n"
-          "Model: %@\n"
-          "[/quillfern delegated screen analysis result]";
-    return normalizedQuestion(fillFormat(format,
+          "handoff unless the user asks for a new card or next step.\n\n";
+    return normalizedQuestion(fillFormat(instructions
+            + "User request:\n"
+              "%@\n\n"
+              "Context for follow-up only:\n"
+              "%@\n\n"
+              "Confidence: %@\n"
+              "Model: %@\n"
+              "[/quillfern delegated screen analysis result]",
         {result.answerText, normalizedQuestion(question),
             firstCharacters(result.detailText, 1500).trimmed(), confidenceWord(result.confidence),
             result.model}));
