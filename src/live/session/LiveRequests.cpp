@@ -52,20 +52,22 @@ bool LiveRequests::sendDelegatedStatus(const char* tag, const QString& text)
 
 void LiveRequests::requestNextStep()
 {
-    if (!m_state.isConnected()) return;
-    noteActivity();
-    m_conversation.beginRequest(RunningAnswer::Leave);
-    sendCurrentScreenContext("next-step request");
-    m_conversation.client()->sendText(nextStepRequestText(m_context.currentState()));
+    sendSilentRequest("next-step request", nextStepRequestText);
 }
 
 void LiveRequests::requestNextCard()
 {
+    sendSilentRequest("next-card request", nextCardRequestText);
+}
+
+void LiveRequests::sendSilentRequest(
+    const QString& reason, QString (*textFor)(const LiveNativeState&))
+{
     if (!m_state.isConnected()) return;
     noteActivity();
     m_conversation.beginRequest(RunningAnswer::Leave);
-    sendCurrentScreenContext("next-card request");
-    m_conversation.client()->sendText(nextCardRequestText(m_context.currentState()));
+    sendCurrentScreenContext(reason);
+    m_conversation.client()->sendText(textFor(m_context.currentState()));
 }
 
 void LiveRequests::sendCurrentScreenContext(const QString& reason)

@@ -36,6 +36,7 @@ public:
     void sendCurrentScreenContext(const QString& reason);
 
 private:
+    void sendSilentRequest(const QString& reason, QString (*textFor)(const LiveNativeState&));
     void noteActivity();
 
     const LiveSessionState& m_state;
