@@ -2,6 +2,7 @@
 
 #include "live/providers/GeminiLiveSetup.h"
 #include "live/providers/OpenAIRealtimeSession.h"
+#include "live/values/LenientValues.h"
 
 namespace {
 
@@ -22,12 +23,6 @@ const char* nameOfStatus(GeminiLiveSessionStatus::Kind status)
         return "stopping";
     }
     return "";
-}
-
-QString textAt(const Json& object, const char* key, const QString& otherwise = {})
-{
-    const auto found = object.find(key);
-    return found != object.end() && found->is_string() ? fromJson<QString>(*found) : otherwise;
 }
 
 QString debugTranscriptText(const LiveSessionState& state)
@@ -90,10 +85,12 @@ std::optional<QString> LiveContextDebugSnapshot::systemInstructionTextFrom(const
     const Json::json_pointer parts("/setup/systemInstruction/parts");
     if (payload.contains(parts))
         for (const Json& part : payload[parts])
-            if (const QString text = textAt(part, "text"); !text.isEmpty()) texts << text;
+            if (const auto text = textValue(part, {"text"}); text && !text->isEmpty())
+                texts << *text;
     if (texts.isEmpty() && payload.contains("session"))
-        if (const QString text = textAt(payload["session"], "instructions"); !text.isEmpty())
-            texts << text;
+        if (const auto text = textValue(payload["session"], {"instructions"});
+            text && !text->isEmpty())
+            texts << *text;
     return texts.isEmpty() ? std::nullopt : std::optional(texts.join('\n'));
 }
 
@@ -111,12 +108,13 @@ QString LiveContextDebugSnapshot::toolsTextFrom(const Json& payload)
     };
     for (const Json& tool : listAt("/setup/tools")) {
         for (const Json& declaration : tool.value("functionDeclarations", none))
-            add(textAt(declaration, "name", "(unnamed function)"),
-                textAt(declaration, "description"));
+            add(textValue(declaration, {"name"}).value_or("(unnamed function)"),
+                textValue(declaration, {"description"}).value_or(""));
         if (tool.contains("googleSearch")) add("googleSearch", "Built-in Google Search grounding.");
     }
     for (const Json& tool : listAt("/session/tools"))
-        add(textAt(tool, "name", "(unnamed tool)"), textAt(tool, "description"));
+        add(textValue(tool, {"name"}).value_or("(unnamed tool)"),
+            textValue(tool, {"description"}).value_or(""));
 
     if (tools.isEmpty()) return "No tools are declared for the current provider.";
     const QString heading =
