@@ -161,10 +161,7 @@ void LiveSessionManager::resetForStart()
     m_reconnect.setResumptionHandle(std::nullopt);
     setMicrophoneMuted(true); // the talk key may have been pressed in the meantime
     m_inputs.playback.setListener(&m_conversation);
-    m_overlays.guide.resetState();
-    m_overlays.guide.hideTranscriptPanel();
-    m_overlays.guide.hideActionPanel();
-    m_overlays.todo.hide();
+    clearOverlays();
     m_conversation.setPhase(Phase::Connecting);
     setStatus(Status::Connecting);
 }
@@ -294,16 +291,21 @@ void LiveSessionManager::tearDownLiveStreams()
     m_events.endPlanHandoff();
     m_usage.reset();
 
-    m_overlays.guide.resetState();
-    m_overlays.guide.hideTranscriptPanel();
-    m_overlays.guide.hideActionPanel();
-    m_overlays.todo.hide();
+    clearOverlays();
     m_state.currentAudioPowerLevel.set(0);
     m_state.isUserSpeechActive.set(false);
     m_state.isLivePaused.set(false);
     m_state.isMicrophoneMuted.set(true);
     m_settings.setLoadedContextText({});
     m_conversation.setPhase(Phase::Idle);
+}
+
+void LiveSessionManager::clearOverlays()
+{
+    m_overlays.guide.resetState();
+    m_overlays.guide.hideTranscriptPanel();
+    m_overlays.guide.hideActionPanel();
+    m_overlays.todo.hide();
 }
 
 void LiveSessionManager::setStatus(const Status& status)

@@ -118,6 +118,7 @@ private:
     void cancelStart();
     void stopLiveSession(const QString& endReason, std::optional<QString> message, History history);
     void tearDownLiveStreams();
+    void clearOverlays();
     void failSession(std::exception_ptr failure);
     void handleProviderChange();
     void setStatus(const GeminiLiveSessionStatus& status);
