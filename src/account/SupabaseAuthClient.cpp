@@ -117,10 +117,8 @@ Task<SupabaseAuthSession> SupabaseAuthClient::requestSession(
     if (!url) throw SupabaseAuthClientError(localized("Google sign-in is not configured."));
     url->setPath(url->path() + "/token");
     url->setQuery(QUrlQuery({{"grant_type", grantType}}));
-    const Json reply = co_await post({.url = *url}, std::move(body),
-        {.invalidResponse = localized("Google sign-in returned an invalid response."),
-            .refused = localized("Google sign-in failed. Try again.")},
-        stop);
+    const Json reply = co_await post(
+        {.url = *url}, std::move(body), localized("Google sign-in failed. Try again."), stop);
     co_return sessionFrom(fromJson<TokenReply>(reply), m_clock.now());
 }
 
@@ -152,7 +150,7 @@ Task<bool> SupabaseAuthClient::callFunction(QString name, QString resultKey, Jso
     if (!url) throw SupabaseAuthClientError(localized("Supabase is not configured."));
     const Json reply = co_await post(
         {.url = *url, .headers = {{"Authorization", "Bearer " + accessToken.toUtf8()}}},
-        std::move(body), texts, stop);
+        std::move(body), texts.refused, stop);
     const auto results = fromJson<std::vector<std::map<QString, Json>>>(reply);
     if (results.empty()) throw SupabaseAuthClientError(texts.invalidResponse);
     const auto result = results.front().find(resultKey);
@@ -161,14 +159,13 @@ Task<bool> SupabaseAuthClient::callFunction(QString name, QString resultKey, Jso
 }
 
 Task<Json> SupabaseAuthClient::post(
-    HttpRequest request, Json body, Texts texts, std::stop_token stop) const
+    HttpRequest request, Json body, QString refusedText, std::stop_token stop) const
 {
     request.headers.emplace_back("apikey", m_publishableKey.toUtf8());
     request.headers.emplace_back("Content-Type", "application/json");
     request.body = jsonText(body);
     const HttpReply reply = co_await m_http.send(std::move(request), stop);
     if (!reply.isSuccess())
-        throw SupabaseAuthClientError(
-            errorMessage(reply.body).value_or(texts.refused), reply.status);
+        throw SupabaseAuthClientError(errorMessage(reply.body).value_or(refusedText), reply.status);
     co_return parseJson(reply.body);
 }

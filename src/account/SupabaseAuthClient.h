@@ -52,7 +52,9 @@ private:
         QString grantType, Json body, std::stop_token stop) const;
     Task<bool> callFunction(QString name, QString resultKey, Json body, QString accessToken,
         Texts texts, std::stop_token stop) const;
-    Task<Json> post(HttpRequest request, Json body, Texts texts, std::stop_token stop) const;
+    // `refusedText` stands for a refusal without a text of its own.
+    Task<Json> post(
+        HttpRequest request, Json body, QString refusedText, std::stop_token stop) const;
 
     QUrl m_supabaseURL;
     QString m_publishableKey;
