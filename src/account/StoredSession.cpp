@@ -30,8 +30,7 @@ StoredSession::~StoredSession() { m_migration.request_stop(); }
 Task<std::optional<QString>> StoredSession::validAccessToken(std::stop_token stop)
 {
     const auto accessToken = m_tokens.loadAccessToken();
-    const double now = double(m_clock.now().toMSecsSinceEpoch()) / 1000;
-    if (!accessToken || expiry() <= 0 || expiry() > now + refreshLeadSeconds) co_return accessToken;
+    if (!accessToken || expiry() <= 0 || !runsOutWithin(refreshLeadSeconds)) co_return accessToken;
 
     if (!m_refreshing) {
         const auto refreshToken = m_tokens.loadRefreshToken();
@@ -49,28 +48,23 @@ Task<std::optional<QString>> StoredSession::validAccessToken(std::stop_token sto
         throw;
     } catch (const std::exception&) {
         // The server could not be asked. What is stored still serves until it really runs out.
-        if (m_tokens.loadAccessToken()
-            && expiry() <= double(m_clock.now().toMSecsSinceEpoch()) / 1000)
-            throw;
+        if (m_tokens.loadAccessToken() && runsOutWithin(0)) throw;
     }
     co_return m_tokens.loadAccessToken();
 }
 
 Task<> StoredSession::refresh(QString refreshToken, SupabaseAuthClient client, std::stop_token stop)
 {
+    std::exception_ptr failure;
     // Meanwhile the user may have signed out, or in with another account: then the outcome says
     // nothing about what is stored now.
-    const auto isStillStored = [&] {
-        return m_tokens.loadRefreshToken() == std::optional(refreshToken);
-    };
-    std::exception_ptr failure;
     try {
         const SupabaseAuthSession session = co_await client.refreshSession(refreshToken, stop);
-        if (isStillStored()) co_await store(session, stop);
+        if (holds(refreshToken)) co_await store(session, stop);
     } catch (const SupabaseAuthClientError& error) {
         if (!isRefusal(error))
             failure = std::current_exception();
-        else if (isStillStored())
+        else if (holds(refreshToken))
             clear();
     } catch (const std::exception&) {
         failure = std::current_exception();
@@ -94,7 +88,7 @@ Task<std::optional<SupabaseAuthSession>> StoredSession::load(std::stop_token sto
 Task<> StoredSession::store(SupabaseAuthSession session, std::stop_token stop)
 {
     co_await m_tokens.saveTokens(session.accessToken, session.refreshToken, stop);
-    if (holds(session)) storeDetails(session);
+    if (holds(session.refreshToken)) storeDetails(session);
 }
 
 void StoredSession::storeDetails(const SupabaseAuthSession& session)
@@ -119,9 +113,9 @@ bool StoredSession::hasTokens() const
     return m_tokens.loadAccessToken() && m_tokens.loadRefreshToken();
 }
 
-bool StoredSession::holds(const SupabaseAuthSession& session) const
+bool StoredSession::holds(const QString& refreshToken) const
 {
-    return m_tokens.loadRefreshToken() == std::optional(session.refreshToken);
+    return m_tokens.loadRefreshToken() == std::optional(refreshToken);
 }
 
 std::optional<QString> StoredSession::userID() const
@@ -137,6 +131,11 @@ QString StoredSession::email() const { return m_settings.text(Key::betaAccessEma
 double StoredSession::expiry() const
 {
     return m_settings.value<double>(Key::supabaseAccessTokenExpiresAt).value_or(0);
+}
+
+bool StoredSession::runsOutWithin(double seconds) const
+{
+    return expiry() <= double(m_clock.now().toMSecsSinceEpoch()) / 1000 + seconds;
 }
 
 std::optional<QString> StoredSession::userIDFromAccessToken(const QString& accessToken)

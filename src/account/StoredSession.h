@@ -29,7 +29,6 @@ public:
     void clear();
 
     bool hasTokens() const;
-    bool holds(const SupabaseAuthSession& session) const;
     std::optional<QString> userID() const;
     QString email() const;
 
@@ -42,7 +41,10 @@ private:
     // An earlier form kept the tokens in the settings. Not for a TaskSlot: they must be found as
     // soon as this object is made.
     Task<> migrateLegacyTokens(std::stop_token stop);
+    // Whether the stored session is still the one with this refresh token.
+    bool holds(const QString& refreshToken) const;
     double expiry() const;
+    bool runsOutWithin(double seconds) const;
 
     Settings& m_settings;
     SupabaseAuthTokenStoring& m_tokens;
