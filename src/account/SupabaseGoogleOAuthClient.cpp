@@ -73,9 +73,9 @@ void SupabaseGoogleOAuthClient::handleCallback(const QUrl& url)
             "google_login.error.invalid_callback", "Google sign-in returned an invalid callback."));
     try {
         const QString received = authorizationCode(url);
-        completePendingFlow([&received](const Code& code) { code.resolve(received); });
+        takePendingFlow()->resolve(received);
     } catch (const SupabaseGoogleOAuthError& error) {
-        completePendingFlow([&error](const Code& code) { code.fail(error); });
+        failPendingFlow(error.what());
     }
 }
 
@@ -86,17 +86,13 @@ void SupabaseGoogleOAuthClient::cancelPendingFlow()
 
 void SupabaseGoogleOAuthClient::failPendingFlow(const QString& message)
 {
-    completePendingFlow(
-        [&message](const Code& code) { code.fail(SupabaseGoogleOAuthError(message)); });
+    if (const auto flow = takePendingFlow()) flow->fail(SupabaseGoogleOAuthError(message));
 }
 
-template <typename Settle>
-void SupabaseGoogleOAuthClient::completePendingFlow(Settle settle)
+std::optional<SupabaseGoogleOAuthClient::Code> SupabaseGoogleOAuthClient::takePendingFlow()
 {
-    const auto flow = std::exchange(m_pendingFlow, std::nullopt);
-    if (!flow) return;
     m_callbackTimeout.cancel();
-    settle(*flow);
+    return std::exchange(m_pendingFlow, std::nullopt);
 }
 
 bool SupabaseGoogleOAuthClient::isAuthCallbackURL(const QUrl& url)

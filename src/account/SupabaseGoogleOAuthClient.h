@@ -42,8 +42,7 @@ public:
 private:
     using Code = Promise<QString>;
 
-    template <typename Settle>
-    void completePendingFlow(Settle settle);
+    std::optional<Code> takePendingFlow();
     void failPendingFlow(const QString& message);
 
     OpenURL m_openURL;
