@@ -1,6 +1,7 @@
 #include "SupabaseGoogleOAuthClient.h"
 
 #include "base/Localized.h"
+#include "base/Slugs.h"
 
 #include <QCryptographicHash>
 #include <QRandomGenerator>
@@ -97,10 +98,7 @@ std::optional<SupabaseGoogleOAuthClient::Code> SupabaseGoogleOAuthClient::takePe
 
 bool SupabaseGoogleOAuthClient::isAuthCallbackURL(const QUrl& url)
 {
-    QString path = url.path().toLower();
-    while (path.startsWith('/')) path.remove(0, 1);
-    while (path.endsWith('/')) path.chop(1);
-    return url.host().toLower() == "auth" && path == "callback";
+    return url.host() == "auth" && pathOfProgramLink(url).toLower() == "callback";
 }
 
 QString SupabaseGoogleOAuthClient::makeCodeVerifier()
