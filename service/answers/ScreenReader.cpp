@@ -7,17 +7,10 @@
 
 #include <QBuffer>
 #include <QImageReader>
-#include <QRegularExpression>
 
 namespace {
 
 constexpr std::size_t maximumImageText = 0x800000;
-
-bool asks(const QString& question, const char* pattern)
-{
-    return question.contains(
-        QRegularExpression(pattern, QRegularExpression::CaseInsensitiveOption));
-}
 
 struct ScreenQuestion {
     QString text;
@@ -100,9 +93,9 @@ Json contextTurn(const ScreenQuestion& question, const Json& context)
         {"context_patch",
             {{"recent_events",
                 Json::array({toJson("Asked about the screen: " + question.text)})}}}};
-    if (asks(question.text, "\\bplan (for|to)\\b"))
+    if (question.text.contains(anyCase("\\bplan (for|to)\\b")))
         turn["plan_patch"] = planPatch(question.text);
-    else if (asks(question.text, "\\b(done|finished|completed)\\b"))
+    else if (question.text.contains(anyCase("\\b(done|finished|completed)\\b")))
         turn["plan_patch"] = progressPatch(plan);
     return turn;
 }

@@ -5,8 +5,6 @@
 
 #include "base/Dates.h"
 
-#include <QRegularExpression>
-
 namespace {
 
 // The milestones of the guided workflows, by the tasks that reach them.
@@ -26,11 +24,6 @@ struct FactPattern {
 const FactPattern facts[] = {{"identity", "Role", "\\bI(?:'m| am) an? ([\\w ]{3,40})"},
     {"environment", "Uses", "\\bI use ([\\w ]{2,40})"},
     {"preference", "Prefers", "\\bI prefer ([\\w ]{3,60})"}};
-
-QRegularExpression anyCase(const char* pattern)
-{
-    return QRegularExpression(pattern, QRegularExpression::CaseInsensitiveOption);
-}
 
 QStringList textsIn(const Json& object, const char* key)
 {

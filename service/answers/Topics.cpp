@@ -4,7 +4,6 @@
 #include "base/Text.h"
 
 #include <QFile>
-#include <QRegularExpression>
 
 const Topic& Topic::of(const QString& text)
 {
@@ -17,8 +16,7 @@ const Topic& Topic::of(const QString& text)
     qsizetype place = text.size();
     for (const Topic& topic : topics) {
         if (topic.name.isEmpty()) continue;
-        const QRegularExpression words(topic.words, QRegularExpression::CaseInsensitiveOption);
-        if (const auto match = words.match(text);
+        if (const auto match = anyCase(topic.words).match(text);
             match.hasMatch() && match.capturedStart() < place) {
             found = &topic;
             place = match.capturedStart();
@@ -27,13 +25,17 @@ const Topic& Topic::of(const QString& text)
     return *found;
 }
 
+QRegularExpression anyCase(const QString& pattern)
+{
+    return QRegularExpression(pattern, QRegularExpression::CaseInsensitiveOption);
+}
+
 QString subjectOf(const QString& request)
 {
-    static const QRegularExpression opening(
+    static const auto opening = anyCase(
         "^.*?\\b(?:(?:plan|guide|steps|checklist|challenge|help|search|chips)\\s+"
         "(?:me\\s+)?(?:for|to|about|on|with)|(?:i want|i'd like|help me) to|about|how (?:do "
-        "i|to))\\s+",
-        QRegularExpression::CaseInsensitiveOption);
+        "i|to))\\s+");
     static const QRegularExpression ending("(?:,?\\s*please)?[\\s.!?]*$");
     QString subject = request.simplified();
     const QString whole = subject;
@@ -43,8 +45,7 @@ QString subjectOf(const QString& request)
 
 QString titleOf(const QString& request)
 {
-    static const QRegularExpression article(
-        "^(?:an?|the|my|our)\\s+", QRegularExpression::CaseInsensitiveOption);
+    static const auto article = anyCase("^(?:an?|the|my|our)\\s+");
     QString title = firstCharacters(subjectOf(request).remove(article), 60).trimmed();
     if (!title.isEmpty()) title[0] = title[0].toUpper();
     return title;

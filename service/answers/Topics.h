@@ -2,6 +2,8 @@
 
 #include "base/JsonRecord.h"
 
+#include <QRegularExpression>
+
 // What the service knows: a few kinds of work, each with the steps that lead through it and pages
 // to read. Its answers are made of this.
 
@@ -48,6 +50,9 @@ struct Topic {
         field("sources", self.sources);
     }
 };
+
+// Patterns for what people say.
+QRegularExpression anyCase(const QString& pattern);
 
 // What a request is about: "a blog" in "Make a plan for a blog, please."
 QString subjectOf(const QString& request);

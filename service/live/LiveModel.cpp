@@ -7,11 +7,6 @@
 
 namespace {
 
-bool fits(const char* words, const QString& text)
-{
-    return text.contains(QRegularExpression(words, QRegularExpression::CaseInsensitiveOption));
-}
-
 // The rest of the line that begins with the label.
 QString lineAfter(const QString& label, const QString& text)
 {
@@ -71,7 +66,7 @@ std::optional<LiveTurn> LiveModel::answer(const QString& text)
     if (PlanText plan = PlanText::in(text); !plan.tasks.empty()) m_plan = plan;
     const bool isMessage = text.startsWith("[quillfern ");
     for (const Rule& rule : isMessage ? messageRules : textRules)
-        if (fits(rule.words, text)) return rule.turn(*this, text);
+        if (text.contains(anyCase(rule.words))) return rule.turn(*this, text);
     return std::nullopt;
 }
 
