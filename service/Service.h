@@ -15,7 +15,6 @@ public:
 
     quint16 listen(quint16 port) { return m_http.listen(port); }
     HttpService& http() { return m_http; }
-    Store& store() { return m_store; }
     SignIn& signIn() { return m_signIn; }
     LiveSockets& live() { return m_live; }
 
