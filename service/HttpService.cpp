@@ -36,6 +36,11 @@ Json ServiceRequest::json() const
     return Json::object();
 }
 
+QUrlQuery ServiceRequest::form() const
+{
+    return QUrlQuery(QString::fromUtf8(body).replace('+', ' '));
+}
+
 ServiceReply ServiceReply::json(const Json& json, int status)
 {
     return {.status = status, .body = jsonText(json)};

@@ -22,6 +22,8 @@ struct ServiceRequest {
     QByteArray header(const QByteArray& name) const;
     // The body as an object; an empty one when it is anything else.
     Json json() const;
+    // The body as a web page's form sends it.
+    QUrlQuery form() const;
 };
 
 struct ServiceReply {

@@ -91,7 +91,7 @@ ServiceReply SignIn::authorizePage() const
 
 ServiceReply SignIn::chooseAccount(const ServiceRequest& request)
 {
-    const QUrlQuery form(QString::fromUtf8(request.body).replace('+', ' '));
+    const QUrlQuery form = request.form();
     QString email = form.queryItemValue("known", QUrl::FullyDecoded);
     if (email.isEmpty()) email = form.queryItemValue("email", QUrl::FullyDecoded);
     email = email.trimmed().toLower();

@@ -82,9 +82,8 @@ Website::Website(HttpService& http, Store& store)
             "<button>Send</button></form>"));
     });
     http.route("POST", "/feedback", [&store](const ServiceRequest& request) {
-        const QUrlQuery form(QString::fromUtf8(request.body).replace('+', ' '));
         store.put("service", "feedback", newUuidText(),
-            {{"text", toJson(form.queryItemValue("text", QUrl::FullyDecoded))}});
+            {{"text", toJson(request.form().queryItemValue("text", QUrl::FullyDecoded))}});
         return ServiceReply::html(webPage("Thank you", "<p>Your feedback is kept."));
     });
 }
