@@ -17,17 +17,16 @@ constexpr qint64 codeSeconds = 300;
 // Rows that belong to no account
 const QString service = "service";
 
+QString base64(const QByteArray& bytes)
+{
+    return bytes.toBase64(QByteArray::Base64UrlEncoding | QByteArray::OmitTrailingEquals);
+}
+
 QString randomText()
 {
     std::array<quint32, 8> random;
     QRandomGenerator::system()->fillRange(random.data(), random.size());
-    return QByteArray(reinterpret_cast<const char*>(random.data()), sizeof random)
-        .toBase64(QByteArray::Base64UrlEncoding | QByteArray::OmitTrailingEquals);
-}
-
-QString base64(const QByteArray& bytes)
-{
-    return bytes.toBase64(QByteArray::Base64UrlEncoding | QByteArray::OmitTrailingEquals);
+    return base64(QByteArray(reinterpret_cast<const char*>(random.data()), sizeof random));
 }
 
 // The same account has the same id on every computer.
@@ -58,10 +57,15 @@ SignIn::SignIn(HttpService& http, Store& store, Clock& clock) : m_store(store), 
         if (grant == "refresh_token") return refresh(request.json());
         return refusal("Unsupported grant type");
     });
-    http.route("POST", "/rest/v1/rpc/record_app_user_sign_in",
-        [this](const auto& request) { return recordSignIn(request); });
+    http.route(
+        "POST", "/rest/v1/rpc/record_app_user_sign_in", [this](const ServiceRequest& request) {
+            return saveInAccount(request,
+                {{"time_zone", request.json().value("time_zone", Json())},
+                    {"last_sign_in", toJson(m_clock.now())}},
+                "recorded");
+        });
     http.route("POST", "/rest/v1/rpc/set_app_user_role",
-        [this](const auto& request) { return saveRole(request); });
+        [this](const auto& request) { return saveInAccount(request, request.json(), "saved"); });
 }
 
 std::optional<QString> SignIn::accountOf(const ServiceRequest& request) const
@@ -166,23 +170,13 @@ Json SignIn::newSession(const QString& email)
         {"user", {{"id", toJson(userID)}, {"email", toJson(email)}}}};
 }
 
-ServiceReply SignIn::recordSignIn(const ServiceRequest& request)
+ServiceReply SignIn::saveInAccount(
+    const ServiceRequest& request, const Json& details, const char* result)
 {
     const auto userID = accountOf(request);
     if (!userID) return refusal("JWT expired", 401);
     Json account = m_store.get(service, "accounts", *userID).value_or(Json::object());
-    account["time_zone"] = request.json().value("time_zone", Json());
-    account["last_sign_in"] = toJson(m_clock.now());
+    account.update(details);
     m_store.put(service, "accounts", *userID, account);
-    return ServiceReply::json(Json::array({{{"recorded", true}}}));
-}
-
-ServiceReply SignIn::saveRole(const ServiceRequest& request)
-{
-    const auto userID = accountOf(request);
-    if (!userID) return refusal("JWT expired", 401);
-    Json account = m_store.get(service, "accounts", *userID).value_or(Json::object());
-    account.update(request.json());
-    m_store.put(service, "accounts", *userID, account);
-    return ServiceReply::json(Json::array({{{"saved", true}}}));
+    return ServiceReply::json(Json::array({{{result, true}}}));
 }

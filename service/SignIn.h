@@ -23,8 +23,9 @@ private:
     ServiceReply callbackPage(const ServiceRequest& request, const QString& scheme) const;
     ServiceReply redeemCode(const Json& body);
     ServiceReply refresh(const Json& body);
-    ServiceReply recordSignIn(const ServiceRequest& request);
-    ServiceReply saveRole(const ServiceRequest& request);
+    // For the asker's account. The answer holds `result` as true.
+    ServiceReply saveInAccount(
+        const ServiceRequest& request, const Json& details, const char* result);
 
     Store& m_store;
     Clock& m_clock;
