@@ -95,10 +95,10 @@ void LiveSessionManager::completeReconnect()
 void LiveSessionManager::endSessionAfterReconnectExhaustion(std::exception_ptr reason)
 {
     const auto localSummary = m_summarizer.localSummary();
-    if (!localSummary) return failSession(reason);
     try {
         std::rethrow_exception(reason);
     } catch (const std::exception& error) {
+        if (!localSummary) return failSession(error);
         qInfo("⚠️ Live reconnect exhausted (%s); ending session with saved memory: %s",
             qPrintable(nameOf(m_state.liveProvider())), qPrintable(failureText(error)));
         m_usage.recordSessionFailed(error, m_state.interactionPhase());

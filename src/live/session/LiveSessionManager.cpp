@@ -121,7 +121,6 @@ Task<> LiveSessionManager::startLiveSession(std::stop_token stop)
     const QString instructions = m_settings.effectiveSessionContextText(); // may change meanwhile
     const auto contextText = setupContextText(m_prefixOfStart);
     m_usage.reset(newUuidText());
-    std::exception_ptr failure;
     try {
         auto connection = std::make_unique<LiveConnection>(m_services.makeClient(
             m_state.liveProvider(), clientSetup(contextText, m_settings.setupWorkflowID())));
@@ -137,15 +136,11 @@ Task<> LiveSessionManager::startLiveSession(std::stop_token stop)
         tearDownLiveStreams();
         setStatus(Status::Disconnected);
         co_return;
-    } catch (const std::exception&) {
-        failure = std::current_exception();
+    } catch (const std::exception& error) {
+        failSession(error);
+        co_return;
     }
-    if (failure) {
-        returnOpeningPrefix();
-        failSession(failure);
-    } else {
-        goLive(contextText.has_value());
-    }
+    goLive(contextText.has_value());
 }
 
 void LiveSessionManager::resetForStart()
@@ -257,22 +252,18 @@ void LiveSessionManager::stopLiveSession(
     setStatus(Status::Disconnected);
 }
 
-void LiveSessionManager::failSession(std::exception_ptr failure)
+void LiveSessionManager::failSession(const std::exception& error)
 {
-    try {
-        std::rethrow_exception(failure);
-    } catch (const std::exception& error) {
-        const QString message = failureText(error);
-        qInfo("⚠️ Live session failed (%s): %s", qPrintable(nameOf(m_state.liveProvider())),
-            qPrintable(message));
-        m_usage.recordSessionFailed(error, m_state.interactionPhase());
-        cancelStart();
-        handOverSessionHistoryEntry("failed");
-        recordUsageSessionEnded("failed");
-        tearDownLiveStreams();
-        m_state.showMessage(message);
-        setStatus(Status::failed(message));
-    }
+    const QString message = failureText(error);
+    qInfo("⚠️ Live session failed (%s): %s", qPrintable(nameOf(m_state.liveProvider())),
+        qPrintable(message));
+    m_usage.recordSessionFailed(error, m_state.interactionPhase());
+    cancelStart();
+    handOverSessionHistoryEntry("failed");
+    recordUsageSessionEnded("failed");
+    tearDownLiveStreams();
+    m_state.showMessage(message);
+    setStatus(Status::failed(message));
 }
 
 void LiveSessionManager::tearDownLiveStreams()

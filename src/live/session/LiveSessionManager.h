@@ -119,7 +119,7 @@ private:
     void stopLiveSession(const QString& endReason, std::optional<QString> message, History history);
     void tearDownLiveStreams();
     void clearOverlays();
-    void failSession(std::exception_ptr failure);
+    void failSession(const std::exception& error);
     void handleProviderChange();
     void setStatus(const GeminiLiveSessionStatus& status);
     void handOverSessionHistoryEntry(const QString& endReason);
