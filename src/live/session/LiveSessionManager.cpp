@@ -208,18 +208,11 @@ void LiveSessionManager::beginLiveConnection()
 
 // Stop
 
-void LiveSessionManager::stop()
-{
-    if (m_state.sessionSummaryState().phase == GeminiLiveSessionSummaryState::Summarizing)
-        m_state.sessionSummaryState.set({});
-    stopLiveSession("user_stopped", std::nullopt, History::Record);
-}
+void LiveSessionManager::stop() { stopLiveSession("user_stopped", std::nullopt, History::Record); }
 
 void LiveSessionManager::discardSession()
 {
     m_state.latestSessionSummary.set(std::nullopt);
-    if (m_state.sessionSummaryState().phase == GeminiLiveSessionSummaryState::Summarizing)
-        m_state.sessionSummaryState.set({});
     stopLiveSession("developer_discarded", std::nullopt, History::Discard);
 }
 
@@ -240,6 +233,8 @@ void LiveSessionManager::returnOpeningPrefix()
 void LiveSessionManager::stopLiveSession(
     const QString& endReason, std::optional<QString> message, History history)
 {
+    if (m_state.sessionSummaryState().phase == GeminiLiveSessionSummaryState::Summarizing)
+        m_state.sessionSummaryState.set({});
     cancelStart();
     m_reconnect.cancel();
     m_summarizer.cancel();
