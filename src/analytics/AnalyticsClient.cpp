@@ -1,5 +1,7 @@
 #include "AnalyticsClient.h"
 
+#include "base/JsonText.h"
+
 AnalyticsClient::AnalyticsClient(HttpClient& http, QUrl host, QString token, QString anonymousID)
     : m_http(http)
     , m_host(std::move(host))
@@ -29,7 +31,7 @@ void AnalyticsClient::send(const QString& route, const Json& content)
     const QUrl url(m_host.toString() + route); // the host may end in a slash
     HttpRequest request{.url = url.adjusted(QUrl::NormalizePathSegments),
         .headers = {{"Content-Type", "application/json"}},
-        .body = QByteArray::fromStdString(body.dump()),
+        .body = jsonText(body),
         .timeout = std::chrono::seconds(10)};
     m_queue.add([this, request = std::move(request)](std::stop_token stop) -> Task<> {
         try {

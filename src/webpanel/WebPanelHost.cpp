@@ -2,6 +2,7 @@
 
 #include "WebPanelBridge.h"
 #include "base/Failure.h"
+#include "base/JsonText.h"
 
 #include <QWebEngineNewWindowRequest>
 #include <QWebEngineScript>
@@ -18,11 +19,6 @@ private:
         return isMainFrame && isPanelAddress(url);
     }
 };
-
-QString toText(const Json& json)
-{
-    return QString::fromStdString(json.dump(-1, ' ', false, Json::error_handler_t::replace));
-}
 
 std::vector<QRectF> rectanglesIn(const Json& payload, const char* key)
 {
@@ -41,7 +37,7 @@ std::vector<QRectF> rectanglesIn(const Json& payload, const char* key)
 }
 }
 
-void WebPanelCompletion::succeed(const Json& value) const { m_reply(toText(value), {}); }
+void WebPanelCompletion::succeed(const Json& value) const { m_reply(jsonText(value), {}); }
 
 void WebPanelCompletion::fail(const std::exception& error) const
 {
@@ -84,7 +80,7 @@ void WebPanelHost::sendMessage(const QString& type, const Json& payload)
 {
     const Json message = {{"type", toJson(type)}, {"payload", payload}};
     m_page->runJavaScript(
-        "window.__quillfern && window.__quillfern.receive(" + toText(message) + ");");
+        "window.__quillfern && window.__quillfern.receive(" + jsonText(message) + ");");
 }
 
 void WebPanelHost::tearDown()
