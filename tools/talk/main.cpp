@@ -2,6 +2,7 @@
 
 #include "account/BetaAccessManager.h"
 #include "account/KeychainSupabaseAuthTokenStore.h"
+#include "app/UserDefaultsKeyCatalog.h"
 #include "backend/GeminiScreenAnalysisClient.h"
 #include "base/Failure.h"
 #include "live/inputs/audio/AudioPlaybackEngine.h"
@@ -108,7 +109,9 @@ int main(int argc, char** argv)
     HttpClient http;
     Settings stored(configuration.settingsPath()); // for who is signed in
     Settings settings; // a tool's choices aren't kept
-    settings.set("geminiLiveListeningMode", parser.isSet(pushToTalk) ? "pushToTalk" : "handsFree");
+    settings.set(UserDefaultsKeyCatalog::geminiLiveListeningMode,
+        parser.isSet(pushToTalk) ? GeminiLiveListeningMode::PushToTalk
+                                 : GeminiLiveListeningMode::HandsFree);
     const QuillfernClientContext context(settings, configuration);
     QuillfernAnalytics analytics(context, http); // never configured: sends nothing
     BetaAccessManager account(AccountConfiguration(environment, configuration), stored, http, clock,
