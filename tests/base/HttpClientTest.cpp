@@ -1,4 +1,5 @@
 #include "base/HttpClient.h"
+#include "support/RunTask.h"
 
 #include <QEventLoop>
 #include <QTcpServer>
@@ -38,23 +39,17 @@ QString outcomeOf(QByteArray answer)
 {
     const ScriptedServer server(answer);
     HttpClient client;
-    QString outcome;
-    QEventLoop loop;
-    TaskSlot slot;
-    slot.start([&](std::stop_token stop) -> Task<> {
+    return runTask([&](std::stop_token stop) -> Task<QString> {
         // Only silence has to run into the limit, however busy the machine is.
         const std::chrono::milliseconds timeout = answer.isEmpty() ? 100ms : 60s;
         try {
             const HttpReply reply =
                 co_await client.send({.url = server.url(), .timeout = timeout}, stop);
-            outcome = QString::number(reply.status) + " " + reply.body;
+            co_return QString::number(reply.status) + " " + reply.body;
         } catch (const HttpFailure& failure) {
-            outcome = failure.isTimeout() ? "timeout" : "failure";
+            co_return failure.isTimeout() ? "timeout" : "failure";
         }
-        loop.quit();
     });
-    loop.exec();
-    return outcome;
 }
 
 TEST(HttpClient, TellsStatusesFromFailures)
@@ -82,11 +77,6 @@ TEST(HttpClient, StopAbortsTheRequest)
     TaskSlot slot;
     slot.start(
         [&](std::stop_token stop) -> Task<> { co_await client.send({.url = server.url()}, stop); });
-    const auto waitUntil = [](const auto& condition) {
-        for (QDeadlineTimer limit(5000); !condition() && !limit.hasExpired();)
-            QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 50);
-        return condition();
-    };
     ASSERT_TRUE(waitUntil([&] { return !server.asked.isEmpty(); }));
     slot.cancel();
     EXPECT_TRUE(waitUntil([&] { return server.hasLost; }));
