@@ -3,8 +3,8 @@
 class QRect;
 class QWindow;
 
-// The first two are to be called once the window is painted, each time it is shown: the window manager has
-// to manage it already.
+// The first two are to be called once the window is painted, each time it is shown: the window
+// manager has to manage it already.
 
 // Lets the window stay when the user changes to another desktop.
 void showOnAllDesktops(const QWindow& window);

@@ -37,9 +37,8 @@ void acceptClicksWithin(const QWindow& window, const QRect& area)
 {
     xcb_connection_t* connection = displayConnection();
     if (!connection) return;
-    const auto pixels = [ratio = window.devicePixelRatio()](int length) {
-        return int(length * ratio);
-    };
+    const qreal ratio = window.devicePixelRatio();
+    const auto pixels = [ratio](int length) { return int(length * ratio); };
     const xcb_rectangle_t accepted = {int16_t(pixels(area.x())), int16_t(pixels(area.y())),
         uint16_t(pixels(area.width())), uint16_t(pixels(area.height()))};
     const xcb_xfixes_region_t region = xcb_generate_id(connection);
