@@ -4,6 +4,7 @@
 
 #include <QDeadlineTimer>
 #include <QEventLoop>
+#include <QTimer>
 
 // Runs a coroutine to its end in the main loop and gives its result, or throws its error.
 template <typename Function>
@@ -38,8 +39,10 @@ auto runTask(Function function)
 template <typename Condition>
 bool waitUntil(Condition condition)
 {
+    QTimer wake; // for conditions that change without an event
+    wake.start(5);
     for (QDeadlineTimer limit(5000); !condition() && !limit.hasExpired();) {
-        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 20);
+        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     }
     return condition();
