@@ -15,9 +15,3 @@ Json QuillfernLiveClientListener::onDeepThinkingRequest(const GeminiLiveDeepThin
     return toolErrorResponse("coordinator_unavailable",
         "Detailed thinking could not start because the planning coordinator is unavailable.");
 }
-
-QuillfernLiveClientListener& QuillfernLiveClient::listener() const
-{
-    static QuillfernLiveClientListener silent;
-    return m_listener ? *m_listener : silent;
-}

@@ -80,7 +80,7 @@ public:
     virtual ~QuillfernLiveClient() = default;
 
     void setListener(QuillfernLiveClientListener& listener) { m_listener = &listener; }
-    void removeAllCallbacks() { m_listener = nullptr; }
+    void removeAllCallbacks() { m_listener = &nobody; }
 
     virtual bool isWebSearchAvailable() const = 0;
 
@@ -100,9 +100,10 @@ public:
     virtual void sendText(const QString& text) = 0;
 
 protected:
-    // Never null: after removeAllCallbacks() it is one that does nothing.
-    QuillfernLiveClientListener& listener() const;
+    static inline QuillfernLiveClientListener nobody; // does nothing
+
+    QuillfernLiveClientListener& listener() const { return *m_listener; }
 
 private:
-    QuillfernLiveClientListener* m_listener = nullptr;
+    QuillfernLiveClientListener* m_listener = &nobody;
 };

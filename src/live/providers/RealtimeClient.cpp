@@ -90,7 +90,6 @@ void RealtimeClient::send(const Json& message)
 
 QuillfernLiveClientListener& RealtimeClient::tell() const
 {
-    static QuillfernLiveClientListener nobody;
     return m_connection ? listener() : nobody;
 }
 
