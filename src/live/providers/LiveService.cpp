@@ -41,10 +41,8 @@ QString LiveCredentialKind::read(const HttpReply& reply, const QString& requestN
     const auto code = refusal.serverCode();
     if (code == refusalCode)
         throw LiveSessionTokenProviderError(localized(refusalText), reply.status, code);
-    const QString reason = code == "supabase_access_token_required"
-        ? localized("Supabase access token required")
-        : refusal.error.value_or(
-              reply.body.isValidUtf8() ? QString::fromUtf8(reply.body) : "Unknown token error");
+    const QString reason = refusal.displayMessage().value_or(
+        reply.body.isValidUtf8() ? QString::fromUtf8(reply.body) : "Unknown token error");
     const QString format = "%@ failed (%d): %@";
     throw LiveSessionTokenProviderError(
         localizedFormat(

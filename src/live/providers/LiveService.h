@@ -24,6 +24,11 @@ struct LiveServiceRefusal {
     // All absent when the body can't be read.
     static LiveServiceRefusal of(const HttpReply& reply);
     std::optional<QString> serverCode() const { return errorCode ? errorCode : code; }
+    std::optional<QString> displayMessage() const
+    {
+        return GeminiScreenAnalysisServerErrorResponse{.error = error, .code = serverCode()}
+            .displayMessage();
+    }
 
     static void fields(auto& self, auto&& field)
     {

@@ -23,12 +23,9 @@ QStringList normalizedDomains(const Json* value)
 QString refusalText(const HttpReply& reply)
 {
     const auto refusal = LiveServiceRefusal::of(reply);
-    const auto code = refusal.serverCode();
-    if (code == "openai_realtime_search_not_configured")
+    if (refusal.serverCode() == "openai_realtime_search_not_configured")
         return localized("Web search is not configured on the Quillfern API.");
-    if (code == "supabase_access_token_required")
-        return localized("Supabase access token required");
-    if (refusal.error) return *refusal.error;
+    if (const auto message = refusal.displayMessage()) return *message;
     const QString format = "Web search failed (%d): %@";
     const QString body = reply.body.isValidUtf8() ? QString::fromUtf8(reply.body)
                                                   : QString("Unknown web search error");
