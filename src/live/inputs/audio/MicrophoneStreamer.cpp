@@ -51,10 +51,8 @@ Task<> GeminiLiveMicrophoneStreamer::start(Setup setup, Listener& listener, std:
             m_engine.teardown(VoiceProcessing::Keep);
             m_engine.installInputTap(tapBufferSize, onBuffer);
             later([started] { started.resolve(true); });
-        } catch (const std::exception& error) {
-            later([started, text = std::string(error.what())] {
-                started.fail(std::runtime_error(text));
-            });
+        } catch (const std::exception&) {
+            later([started, error = std::current_exception()] { started.fail(error); });
         }
     });
     co_await started.result(stop);
