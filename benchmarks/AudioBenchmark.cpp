@@ -1,10 +1,9 @@
+#include "Measuring.h"
 #include "live/inputs/audio/AudioPlaybackEngine.h"
 #include "live/inputs/audio/MicrophoneStreamer.h"
 #include "live/inputs/audio/VoiceProcessingAudioEngine.h"
 #include "support/PrivateSoundServer.h"
 #include "support/RunTask.h"
-
-#include <sys/resource.h>
 
 #include <random>
 
@@ -92,31 +91,10 @@ struct LoudnessListener : GeminiLiveMicrophoneStreamer::Listener {
     std::optional<Clock::time_point> heard;
 };
 
-void print(const char* name, std::vector<double> milliseconds)
+void print(const char* name, const std::vector<double>& times)
 {
-    std::sort(milliseconds.begin(), milliseconds.end());
-    printf("%s, median: %.1f ms\n", name, milliseconds[milliseconds.size() / 2]);
-    printf("%s, worst: %.1f ms\n", name, milliseconds.back());
-}
-
-double milliseconds(Clock::duration time)
-{
-    return std::chrono::duration<double, std::milli>(time).count();
-}
-
-double usedProcessorSeconds()
-{
-    rusage usage;
-    getrusage(RUSAGE_SELF, &usage);
-    return double(usage.ru_utime.tv_sec + usage.ru_stime.tv_sec)
-        + double(usage.ru_utime.tv_usec + usage.ru_stime.tv_usec) / 1e6;
-}
-
-void waitFor(std::chrono::milliseconds time)
-{
-    QEventLoop loop;
-    QTimer::singleShot(time, &loop, &QEventLoop::quit);
-    loop.exec();
+    printf("%s, median: %.1f ms\n", name, medianOf(times));
+    printf("%s, worst: %.1f ms\n", name, std::ranges::max(times));
 }
 }
 
@@ -143,12 +121,12 @@ int main(int argc, char** argv)
             const auto enqueued = Clock::now();
             playback.enqueueAudio(tone);
             waitUntil([&] { return ear.isLoud.load(); });
-            heardAfter.push_back(milliseconds(ear.lastChange.load() - enqueued));
+            heardAfter.push_back(inMilliseconds(ear.lastChange.load() - enqueued));
             pause();
             const auto stopped = Clock::now();
             playback.stopPlayback();
             waitUntil([&] { return !ear.isLoud; });
-            silentAfter.push_back(milliseconds(ear.lastChange.load() - stopped));
+            silentAfter.push_back(inMilliseconds(ear.lastChange.load() - stopped));
             pause();
         }
     }
@@ -164,12 +142,13 @@ int main(int argc, char** argv)
         listener.heard.reset();
         hiss.isOn = true;
         waitUntil([&] { return listener.heard.has_value(); });
-        calledAfter.push_back(milliseconds(*listener.heard - hiss.begin.load()));
+        calledAfter.push_back(inMilliseconds(*listener.heard - hiss.begin.load()));
         hiss.isOn = false;
     }
     print("sample in to callback", calledAfter);
 
-    const double usedBefore = usedProcessorSeconds();
+    const double usedBefore = processorSeconds(RUSAGE_SELF);
     waitFor(5s);
-    printf("processor while idle: %.1f %%\n", (usedProcessorSeconds() - usedBefore) / 5 * 100);
+    printf(
+        "processor while idle: %.1f %%\n", (processorSeconds(RUSAGE_SELF) - usedBefore) / 5 * 100);
 }

@@ -1,3 +1,4 @@
+#include "Measuring.h"
 #include "support/RunTask.h"
 #include "support/ScriptedProvider.h"
 
@@ -22,10 +23,9 @@ double medianMilliseconds(const std::function<void()>& step)
     for (int count = 0; count < 1000; ++count) {
         const auto start = steady_clock::now();
         step();
-        times.push_back(duration<double, std::milli>(steady_clock::now() - start).count());
+        times.push_back(inMilliseconds(steady_clock::now() - start));
     }
-    std::ranges::sort(times);
-    return times[times.size() / 2];
+    return medianOf(times);
 }
 
 void measure(QuillfernLiveProvider provider, const char* name)

@@ -1,10 +1,9 @@
+#include "Measuring.h"
 #include "live/inputs/screen/GeminiScreenShareStreamer.h"
 #include "live/inputs/screen/JpegEncoder.h"
 #include "live/inputs/screen/ScreenComposer.h"
 #include "support/PrivateDisplay.h"
 #include "support/RunTask.h"
-
-#include <sys/resource.h>
 
 using namespace std::chrono_literals;
 
@@ -49,23 +48,10 @@ void measureFrames(
             continue;
         }
         size = encoder.encode(image).size();
-        times.push_back(
-            std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - begin)
-                .count());
+        times.push_back(inMilliseconds(std::chrono::steady_clock::now() - begin));
     }
-    std::ranges::sort(times);
-    printf("%s: median %.1f ms, worst %.1f ms, %lld KB\n", name, times[times.size() / 2],
-        times.back(), (long long)(size / 1024));
-}
-
-double processorSeconds(int who)
-{
-    rusage usage;
-    getrusage(who, &usage);
-    const auto seconds = [](const timeval& time) {
-        return double(time.tv_sec) + time.tv_usec / 1e6;
-    };
-    return seconds(usage.ru_utime) + seconds(usage.ru_stime);
+    printf("%s: median %.1f ms, worst %.1f ms, %lld KB\n", name, medianOf(times),
+        std::ranges::max(times), (long long)(size / 1024));
 }
 
 void measureIdleSession(const ScreenCaptureApplicationVisibilitySettings& settings,
@@ -81,9 +67,7 @@ void measureIdleSession(const ScreenCaptureApplicationVisibilitySettings& settin
     waitUntil([&] { return listener.hasFrame; });
     const double all = processorSeconds(RUSAGE_SELF);
     const double main = processorSeconds(RUSAGE_THREAD);
-    QEventLoop loop;
-    QTimer::singleShot(10s, &loop, &QEventLoop::quit);
-    loop.exec();
+    waitFor(10s);
     printf("processor while sharing an unchanged screen: %.2f %%, main thread %.2f %%\n",
         (processorSeconds(RUSAGE_SELF) - all) * 10, (processorSeconds(RUSAGE_THREAD) - main) * 10);
 }

@@ -1,0 +1,41 @@
+#pragma once
+
+// What the programs that measure by themselves have in common.
+
+#include <QEventLoop>
+#include <QTimer>
+
+#include <algorithm>
+#include <chrono>
+#include <sys/resource.h>
+#include <vector>
+
+inline double medianOf(std::vector<double> values)
+{
+    std::ranges::sort(values);
+    return values[values.size() / 2];
+}
+
+inline double inMilliseconds(std::chrono::steady_clock::duration time)
+{
+    return std::chrono::duration<double, std::milli>(time).count();
+}
+
+// Of RUSAGE_SELF or RUSAGE_THREAD.
+inline double processorSeconds(int who)
+{
+    rusage usage;
+    getrusage(who, &usage);
+    const auto seconds = [](const timeval& time) {
+        return double(time.tv_sec) + double(time.tv_usec) / 1e6;
+    };
+    return seconds(usage.ru_utime) + seconds(usage.ru_stime);
+}
+
+// Lets the main loop run meanwhile.
+inline void waitFor(std::chrono::milliseconds time)
+{
+    QEventLoop loop;
+    QTimer::singleShot(time, &loop, &QEventLoop::quit);
+    loop.exec();
+}
