@@ -1,3 +1,4 @@
+#include "Measuring.h"
 #include "live/inputs/audio/AudioPlaybackEngine.h"
 #include "live/inputs/audio/MicrophoneStreamer.h"
 #include "live/inputs/audio/VoiceProcessingAudioEngine.h"
@@ -20,18 +21,11 @@ constexpr auto chunkLength = 20ms;
 const QByteArray chunk(960, 'x');
 const char* const words[] = {"Let us ", "look at ", "the next ", "step of ", "your plan. "};
 
-double medianOf(std::vector<double> values)
-{
-    std::ranges::sort(values);
-    return values[values.size() / 2];
-}
-
 double millisecondsOf(const std::function<void()>& step)
 {
     const auto start = std::chrono::steady_clock::now();
     step();
-    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start)
-        .count();
+    return inMilliseconds(std::chrono::steady_clock::now() - start);
 }
 
 class Stage : public LiveSessionStage {
