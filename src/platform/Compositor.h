@@ -17,7 +17,6 @@ public:
 
 private:
     bool nativeEventFilter(const QByteArray& type, void* event, qintptr*) override;
-    bool hasOwner() const;
 
     std::uint32_t m_selection = 0;
     std::uint8_t m_ownerChange = 0;

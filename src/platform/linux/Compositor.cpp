@@ -21,7 +21,7 @@ Compositor::Compositor()
                 | XCB_XFIXES_SELECTION_EVENT_MASK_SELECTION_CLIENT_CLOSE);
         qApp->installNativeEventFilter(this);
     }
-    m_isRunning.set(hasOwner());
+    m_isRunning.set(isDesktopComposed(connection));
 }
 
 bool Compositor::nativeEventFilter(const QByteArray& type, void* event, qintptr*)
@@ -29,15 +29,8 @@ bool Compositor::nativeEventFilter(const QByteArray& type, void* event, qintptr*
     if (type != "xcb_generic_event_t") return false;
     const auto* change = static_cast<xcb_xfixes_selection_notify_event_t*>(event);
     if ((change->response_type & ~0x80) == m_ownerChange && change->selection == m_selection)
-        if (const bool isRunning = hasOwner(); isRunning != m_isRunning())
+        if (const bool isRunning = isDesktopComposed(displayConnection());
+            isRunning != m_isRunning())
             m_isRunning.set(isRunning);
     return false;
-}
-
-bool Compositor::hasOwner() const
-{
-    xcb_connection_t* connection = displayConnection();
-    const XcbReply<xcb_get_selection_owner_reply_t> reply(xcb_get_selection_owner_reply(
-        connection, xcb_get_selection_owner(connection, m_selection), nullptr));
-    return reply && reply->owner != XCB_WINDOW_NONE;
 }

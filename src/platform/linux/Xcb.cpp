@@ -38,14 +38,24 @@ std::vector<xcb_window_t> clientWindows(xcb_connection_t* connection)
     return {first, first + size_t(list.size()) / sizeof(xcb_window_t)};
 }
 
+uint32_t idProperty(xcb_connection_t* connection, xcb_window_t window, xcb_atom_t property)
+{
+    const QByteArray value = windowProperty(connection, window, property);
+    uint32_t id = 0;
+    if (size_t(value.size()) >= sizeof id) memcpy(&id, value.data(), sizeof id);
+    return id;
+}
+
+bool isDesktopComposed(xcb_connection_t* connection)
+{
+    const XcbReply<xcb_get_selection_owner_reply_t> reply(xcb_get_selection_owner_reply(connection,
+        xcb_get_selection_owner(connection, atomNamed(connection, "_NET_WM_CM_S0")), nullptr));
+    return reply && reply->owner != XCB_WINDOW_NONE;
+}
+
 qint64 processOfWindow(xcb_connection_t* connection, xcb_window_t window)
 {
-    const QByteArray value =
-        windowProperty(connection, window, atomNamed(connection, "_NET_WM_PID"));
-    uint32_t processId = 0;
-    if (size_t(value.size()) >= sizeof processId)
-        memcpy(&processId, value.data(), sizeof processId);
-    return processId;
+    return idProperty(connection, window, atomNamed(connection, "_NET_WM_PID"));
 }
 
 void askWindowManager(xcb_connection_t* connection, xcb_window_t window, const char* request,

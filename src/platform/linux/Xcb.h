@@ -32,6 +32,12 @@ xcb_atom_t atomNamed(xcb_connection_t* connection, const char* name);
 // A property's bytes, of whatever type; empty when it isn't there.
 QByteArray windowProperty(xcb_connection_t* connection, xcb_window_t window, xcb_atom_t property);
 
+// A property that is a number or names another object of the server; 0 when it isn't there.
+uint32_t idProperty(xcb_connection_t* connection, xcb_window_t window, xcb_atom_t property);
+
+// Whether a compositor draws the desktop.
+bool isDesktopComposed(xcb_connection_t* connection);
+
 // The windows that the window manager manages.
 std::vector<xcb_window_t> clientWindows(xcb_connection_t* connection);
 

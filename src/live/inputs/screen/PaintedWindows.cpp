@@ -4,22 +4,9 @@
 
 #include <set>
 
-namespace {
-
-// Whether the windows were drawn apart from the screen before this program asked for it.
-bool isDesktopComposed(xcb_connection_t* connection)
-{
-    const xcb_atom_t selection = atomNamed(connection, "_NET_WM_CM_S0");
-    const XcbReply<xcb_get_selection_owner_reply_t> reply(xcb_get_selection_owner_reply(
-        connection, xcb_get_selection_owner(connection, selection), nullptr));
-    return reply && reply->owner;
-}
-
-}
-
 PaintedWindows::PaintedWindows(xcb_connection_t* connection)
     : m_connection(connection)
-    , m_isDesktopComposed(isDesktopComposed(connection))
+    , m_isDesktopComposed(isDesktopComposed(connection)) // before this program asked for it
 {
     xcb_discard_reply(connection, xcb_damage_query_version(connection, 1, 1).sequence);
     const uint32_t events = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY;

@@ -18,15 +18,6 @@ auto askAll(xcb_connection_t* connection, std::ranges::range auto&& windows)
     return answers;
 }
 
-// A property that names another object of the server; 0 when it isn't there.
-inline uint32_t idProperty(xcb_connection_t* connection, xcb_window_t window, xcb_atom_t property)
-{
-    const QByteArray value = windowProperty(connection, window, property);
-    uint32_t id = 0;
-    if (size_t(value.size()) >= sizeof id) memcpy(&id, value.data(), sizeof id);
-    return id;
-}
-
 // The children of each, from bottom to top.
 std::vector<std::vector<xcb_window_t>> childWindows(
     xcb_connection_t* connection, std::ranges::range auto&& parents)

@@ -28,13 +28,8 @@ protected:
         xcb_warp_pointer(connection.get(), 0, rootWindow(connection.get()), 0, 0, 0, 0, 1279, 799);
         if (GetParam() != Desktop::ManagedAndComposed) return;
         compositor.start("picom", {"--backend", "xrender", "--config", "/dev/null"});
-        const xcb_atom_t selection = atomNamed(connection.get(), "_NET_WM_CM_S0");
-        const auto isRunning = [&] {
-            const XcbReply<xcb_get_selection_owner_reply_t> reply(xcb_get_selection_owner_reply(
-                connection.get(), xcb_get_selection_owner(connection.get(), selection), nullptr));
-            return reply->owner != 0;
-        };
-        if (!waitUntil(isRunning)) throw std::runtime_error("picom did not start");
+        if (!waitUntil([&] { return isDesktopComposed(connection.get()); }))
+            throw std::runtime_error("picom did not start");
     }
     ~ScreenComposerTest() override
     {
