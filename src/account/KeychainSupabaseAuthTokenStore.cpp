@@ -22,7 +22,7 @@ const SecretSchema schema = {"example.quillfern.SignIn", SECRET_SCHEMA_NONE,
 }
 
 SupabaseAuthTokenStoreError::SupabaseAuthTokenStoreError(int status)
-    : runtime_error(localizedFormat("Could not store Supabase session in Keychain (status %d).",
+    : runtime_error(localizedFormat(
           "Could not store Supabase session in Keychain (status %d).", {QString::number(status)})
               .toStdString())
 {

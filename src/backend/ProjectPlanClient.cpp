@@ -7,19 +7,13 @@
 
 namespace {
 
-// Keeps the line breaks.
-QString multiLineText(const QString& text, qsizetype maximumLength)
-{
-    return firstCharacters(text.trimmed().replace("\r\n", "\n"), maximumLength);
-}
-
 std::vector<ProjectPlanClarificationAnswer> clarificationAnswersPayload(
     const std::vector<ProjectPlanClarificationAnswer>& answers)
 {
     std::vector<ProjectPlanClarificationAnswer> payload;
     for (std::size_t index = 0; index < answers.size() && index < 3; ++index) {
         const auto question = normalizedSingleLineText(answers[index].question, 300);
-        const QString answer = multiLineText(answers[index].answer, 1000);
+        const QString answer = normalizedMultiLineText(answers[index].answer, 1000);
         if (question && !answer.isEmpty()) payload.push_back({*question, answer});
     }
     return payload;
@@ -153,7 +147,7 @@ HttpRequest ProjectPlanClient::makeRequest(
     const auto goalText = normalizedSingleLineText(goal.goal, 1200);
     if (!goalText)
         throw ProjectPlanClientError(localized("Describe what you want to build or achieve."));
-    const QString background = multiLineText(goal.background, 1200);
+    const QString background = normalizedMultiLineText(goal.background, 1200);
     if (background.isEmpty())
         throw ProjectPlanClientError(localized("Describe your starting point."));
 
@@ -164,7 +158,7 @@ HttpRequest ProjectPlanClient::makeRequest(
         .stretchOptIn = goal.stretchOptIn,
         .responseLanguage = requestedLanguage(goal.responseLanguage),
         .metadata = m_backend.context.baseEventProperties()};
-    if (const QString text = multiLineText(goal.constraints, 1000); !text.isEmpty())
+    if (const QString text = normalizedMultiLineText(goal.constraints, 1000); !text.isEmpty())
         body.constraints = text;
     if (auto answers = clarificationAnswersPayload(goal.clarificationAnswers); !answers.empty())
         body.clarificationAnswers = std::move(answers);

@@ -21,6 +21,11 @@ QString localized(const QString& key, const QString& english)
     return text == key ? english : text;
 }
 
+QString localizedFormat(const QString& text, const QStringList& values)
+{
+    return fillFormat(localized(text), values);
+}
+
 QString localizedFormat(const QString& key, const QString& english, const QStringList& values)
 {
     return fillFormat(localized(key, english), values);

@@ -9,6 +9,7 @@
 // English text beside it; without a translation the English text serves.
 QString localized(const QString& text);
 QString localized(const QString& key, const QString& english);
+QString localizedFormat(const QString& text, const QStringList& values);
 QString localizedFormat(const QString& key, const QString& english, const QStringList& values);
 
 // The translations of one language, to be installed in the application object.

@@ -39,6 +39,22 @@ std::optional<QString> normalizedSingleLineText(
     return firstCharacters(line, maxLength);
 }
 
+QString normalizedMultiLineText(const QString& text, qsizetype maxLength)
+{
+    return firstCharacters(text.trimmed().replace("\r\n", "\n"), maxLength);
+}
+
+bool containsAny(const QString& text, const QStringList& parts)
+{
+    return std::ranges::any_of(parts, [&](const QString& part) { return text.contains(part); });
+}
+
+bool startsWithAny(const QString& text, const QStringList& starts)
+{
+    return std::ranges::any_of(
+        starts, [&](const QString& start) { return text.startsWith(start); });
+}
+
 QString fillFormat(const QString& format, const QStringList& values)
 {
     QString text;

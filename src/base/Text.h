@@ -15,6 +15,12 @@ qsizetype characterCount(const QString& text);
 std::optional<QString> normalizedSingleLineText(
     const std::optional<QString>& text, qsizetype maxLength);
 
+// Trimmed text that keeps its lines, which end in "\n", cut to a number of characters.
+QString normalizedMultiLineText(const QString& text, qsizetype maxLength);
+
+bool containsAny(const QString& text, const QStringList& parts);
+bool startsWithAny(const QString& text, const QStringList& starts);
+
 // Fills "%@" and "%d" with the values in their order and "%%" with "%", in one pass: a value that
 // holds a placeholder itself stays as it is. Placeholders without a value stay, too.
 QString fillFormat(const QString& format, const QStringList& values);

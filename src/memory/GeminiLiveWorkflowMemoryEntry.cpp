@@ -94,6 +94,6 @@ QStringList GeminiLiveWorkflowMemoryEntry::historyDisplayLines(
     QStringList lines;
     for (const QString& id : completedMilestoneIDs)
         if (const auto* found = milestone(id)) lines += found->learnedText;
-    if (nextStepText) lines += localizedFormat("Next time: %@", "Next time: %@", {*nextStepText});
+    if (nextStepText) lines += localizedFormat("Next time: %@", {*nextStepText});
     return lines;
 }

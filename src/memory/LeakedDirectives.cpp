@@ -1,6 +1,7 @@
 #include "LeakedDirectives.h"
 
 #include "base/JsonText.h"
+#include "base/Text.h"
 #include "live/values/LenientValues.h"
 #include "live/values/TodoPlan.h"
 
@@ -9,17 +10,6 @@
 namespace {
 
 using Keys = std::initializer_list<std::string_view>;
-
-bool containsAny(const QString& text, const QStringList& parts)
-{
-    return std::ranges::any_of(parts, [&](const QString& part) { return text.contains(part); });
-}
-
-bool startsWithAny(const QString& text, const QStringList& starts)
-{
-    return std::ranges::any_of(
-        starts, [&](const QString& start) { return text.startsWith(start); });
-}
 
 // The value under a key; null when there is none.
 const Json& member(const Json& object, const char* key)

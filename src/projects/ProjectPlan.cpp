@@ -158,7 +158,7 @@ private:
 
 QString filled(const char* format, const QStringList& values)
 {
-    return localizedFormat(format, format, values);
+    return localizedFormat(format, values);
 }
 
 QString itemSentence(const char* oneFormat, const char* countFormat, const QStringList& titles)

@@ -17,7 +17,7 @@ const QString& firstSessionTitle()
 
 QString sessionTitle(qint64 number)
 {
-    return localizedFormat("Session %d", "Session %d", {QString::number(number)});
+    return localizedFormat("Session %d", {QString::number(number)});
 }
 
 std::optional<qint64> sessionNumber(const QString& title)

@@ -45,7 +45,6 @@ QString LiveCredentialKind::read(const HttpReply& reply, const QString& requestN
         reply.body.isValidUtf8() ? QString::fromUtf8(reply.body) : "Unknown token error");
     const QString format = "%@ failed (%d): %@";
     throw LiveSessionTokenProviderError(
-        localizedFormat(
-            format, format, {localized(requestName), QString::number(reply.status), reason}),
+        localizedFormat(format, {localized(requestName), QString::number(reply.status), reason}),
         reply.status, code);
 }

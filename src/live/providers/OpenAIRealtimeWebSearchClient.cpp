@@ -29,7 +29,7 @@ QString refusalText(const HttpReply& reply)
     const QString format = "Web search failed (%d): %@";
     const QString body = reply.body.isValidUtf8() ? QString::fromUtf8(reply.body)
                                                   : QString("Unknown web search error");
-    return localizedFormat(format, format, {QString::number(reply.status), body});
+    return localizedFormat(format, {QString::number(reply.status), body});
 }
 
 }

@@ -97,7 +97,7 @@ QString socketCloseMessage(const WebSocket::End& end, const QString& closedForma
     const QString& modelHintFormat, const QString& modelName)
 {
     const auto filled = [](const QString& format, const QStringList& values) {
-        return localizedFormat(format, format, values);
+        return localizedFormat(format, values);
     };
     const QString reason =
         end.closeReason.isEmpty() ? "" : filled(", reason: %@", {end.closeReason.trimmed()});

@@ -444,8 +444,7 @@ void LiveConversation::handleMissingPlaybackEnd()
 
 void LiveConversation::onPlaybackError(const QString& message)
 {
-    m_state.showMessage(localizedFormat(
-        "Live audio playback failed: %@", "Live audio playback failed: %@", {message}));
+    m_state.showMessage(localizedFormat("Live audio playback failed: %@", {message}));
     m_playbackWatchdog.cancel();
     setPlaybackActive(false);
 }

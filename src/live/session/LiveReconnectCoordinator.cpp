@@ -85,8 +85,7 @@ void LiveReconnectCoordinator::connectionEnding(std::optional<double> secondsLef
     if (secondsLeft) {
         const double seconds = std::clamp(*secondsLeft, 0.0, 86400.0);
         delay = std::chrono::milliseconds(qint64(std::max(1.0, seconds - headroomSeconds) * 1000));
-        when = localizedFormat(
-            " in about %d seconds", " in about %d seconds", {QString::number(int(seconds))});
+        when = localizedFormat(" in about %d seconds", {QString::number(int(seconds))});
         qInfo("ℹ️ %s goAway received time_left_seconds=%s; scheduling reconnect with headroom.",
             qPrintable(providerTitle()), Json(seconds).dump().c_str());
     } else {
@@ -96,7 +95,7 @@ void LiveReconnectCoordinator::connectionEnding(std::optional<double> secondsLef
     }
     const char* const format =
         "The Live provider is rotating this connection%@. Reconnecting automatically.";
-    m_state.showMessage(localizedFormat(format, format, {when}));
+    m_state.showMessage(localizedFormat(format, {when}));
     schedule(delay, unstableError());
 }
 

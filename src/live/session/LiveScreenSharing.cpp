@@ -57,9 +57,8 @@ void LiveScreenSharing::onStoppedWithError(const QString& message)
 {
     if (!m_state.isActive() || m_recovery.isRunning()) return;
     forgetFrame();
-    m_state.showMessage(
-        localizedFormat("Screen sharing paused: %@. Reconnecting screen sharing automatically.",
-            "Screen sharing paused: %@. Reconnecting screen sharing automatically.", {message}));
+    m_state.showMessage(localizedFormat(
+        "Screen sharing paused: %@. Reconnecting screen sharing automatically.", {message}));
     m_recovery.start([this](std::stop_token stop) { return restart(stop); });
 }
 
@@ -72,8 +71,7 @@ Task<> LiveScreenSharing::restart(std::stop_token stop)
         co_await start(stop);
     } catch (const std::exception& error) {
         m_state.sharedScreenDebugInfo.set(std::nullopt);
-        message = localizedFormat(
-            "Screen sharing paused: %@", "Screen sharing paused: %@", {failureText(error)});
+        message = localizedFormat("Screen sharing paused: %@", {failureText(error)});
     }
     if (m_state.isActive()) m_state.showMessage(message);
 }

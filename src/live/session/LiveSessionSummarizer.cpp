@@ -63,7 +63,6 @@ void LiveSessionSummarizer::start()
                 result.endReason = result.summary ? "summary_fallback" : "summary_timeout";
             result.failureMessage = answer.isLate
                 ? localizedFormat("%@ did not return a text summary before the session closed.",
-                      "%@ did not return a text summary before the session closed.",
                       {titleText(m_state.liveProvider())})
                 : localized(
                       "Quillfern could not create a session summary before the session closed.");

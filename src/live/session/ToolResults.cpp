@@ -4,18 +4,6 @@
 
 namespace {
 
-bool containsAny(const QString& text, std::initializer_list<const char*> phrases)
-{
-    return std::ranges::any_of(
-        phrases, [&text](const char* phrase) { return text.contains(QLatin1String(phrase)); });
-}
-
-bool beginsWithAny(const QString& text, std::initializer_list<const char*> phrases)
-{
-    return std::ranges::any_of(
-        phrases, [&text](const char* phrase) { return text.startsWith(QLatin1String(phrase)); });
-}
-
 QString confidenceWord(GeminiScreenAnalysisConfidence confidence)
 {
     QString word = nameOf(confidence);
@@ -60,7 +48,7 @@ QString delegatedScreenAnalysisResultText(
 
 QString webCheckedAnswerText(const QString& answer, int sourceCount)
 {
-    const bool saysSo = beginsWithAny(answer.trimmed().toLower(),
+    const bool saysSo = startsWithAny(answer.trimmed().toLower(),
         {"i checked", "i've checked", "i have checked", "i searched", "i found in the docs",
             "i found on", "after checking", "after searching", "having checked", "having searched",
             "according to", "the sources", "based on my research", "based on the sources",

@@ -36,11 +36,8 @@ std::optional<GeminiLiveDeepThinkingRequest> GeminiLiveDeepThinkingRequest::from
         normalizedSingleLineText(textValue(arguments, {"question", "goal", "prompt"}), 1200);
     if (!question) return std::nullopt;
 
-    const QString background = firstCharacters(textValue(arguments, {"background", "context"})
-                                                   .value_or(QString())
-                                                   .trimmed()
-                                                   .replace("\r\n", "\n"),
-        1200);
+    const QString background = normalizedMultiLineText(
+        textValue(arguments, {"background", "context"}).value_or(QString()), 1200);
     return GeminiLiveDeepThinkingRequest{.id = QUuid::createUuid(),
         .questionText = *question,
         .backgroundText = background.isEmpty() ? std::nullopt : std::optional(background),

@@ -25,7 +25,7 @@ GeminiLiveMicrophoneStreamerError GeminiLiveMicrophoneStreamerError::failedToSta
 {
     const QString format = "Microphone input failed to start: %@";
     return GeminiLiveMicrophoneStreamerError(
-        localizedFormat(format, format, {underlyingError.what()}).toStdString());
+        localizedFormat(format, {underlyingError.what()}).toStdString());
 }
 
 GeminiLiveMicrophoneStreamer::GeminiLiveMicrophoneStreamer(LiveAudioEngine& engine)
