@@ -1,7 +1,7 @@
 #include "Measuring.h"
-#include "live/inputs/audio/AudioPlaybackEngine.h"
-#include "live/inputs/audio/MicrophoneStreamer.h"
-#include "live/inputs/audio/VoiceProcessingAudioEngine.h"
+#include "live/inputs/audio/GeminiLiveAudioPlaybackEngine.h"
+#include "live/inputs/audio/GeminiLiveMicrophoneStreamer.h"
+#include "live/inputs/audio/QuillfernLiveVoiceProcessingAudioEngine.h"
 #include "support/PrivateSoundServer.h"
 #include "support/RunTask.h"
 

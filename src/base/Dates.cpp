@@ -3,6 +3,8 @@
 #include <QRegularExpression>
 #include <QTimeZone>
 
+#include <cmath>
+
 std::optional<QDateTime> parseDate(const QString& text)
 {
     static const QRegularExpression form(QRegularExpression::anchoredPattern(
@@ -37,3 +39,8 @@ QDateTime JsonValue<QDateTime>::read(const Json& json)
 }
 
 Json JsonValue<QDateTime>::write(const QDateTime& date) { return toJson(formatDate(date)); }
+
+double wholeSecondsBetween(const QDateTime& start, const QDateTime& end)
+{
+    return std::round(double(std::max<qint64>(0, start.msecsTo(end))) / 1000);
+}

@@ -13,6 +13,9 @@ QString formatDate(const QDateTime& date);
 // Some services promise dates without a fraction.
 bool hasFraction(const QString& dateText);
 
+// Whole seconds between two times, none below zero.
+double wholeSecondsBetween(const QDateTime& start, const QDateTime& end);
+
 template <>
 struct JsonValue<QDateTime> {
     static QDateTime read(const Json& json);

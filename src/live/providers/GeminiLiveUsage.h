@@ -1,6 +1,6 @@
 #pragma once
 
-#include "live/values/UsageSnapshot.h"
+#include "live/values/GeminiLiveUsageSnapshot.h"
 
 // The tokens and searches that a server message reports. None when it speaks of no usage.
 std::optional<GeminiLiveUsageSnapshot> usageSnapshot(const Json& message);

@@ -1,6 +1,6 @@
 #include "LiveConversation.h"
 
-#include "ToolResults.h"
+#include "CurrentInformationRequest.h"
 #include "base/Localized.h"
 
 using namespace std::chrono_literals;

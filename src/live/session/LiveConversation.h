@@ -1,11 +1,11 @@
 #pragma once
 
-#include "DelayedAction.h"
 #include "LiveOverlays.h"
 #include "LiveSessionCallbacks.h"
 #include "LiveSessionInputs.h"
 #include "LiveTranscripts.h"
 #include "LiveUsageTracker.h"
+#include "base/DelayedAction.h"
 #include "live/providers/QuillfernLiveClient.h"
 
 // The talk between the user and the model: whose turn it is, what of an answer is let through, and

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "live/inputs/screen/SharedScreen.h"
-#include "live/values/GuideDirective.h"
+#include "live/values/GeminiQuillfernDirective.h"
 #include "live/values/SessionStatus.h"
 #include "live/values/TodoPlan.h"
 #include "memory/GeminiLiveTranscriptEntry.h"

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "DelayedAction.h"
 #include "LiveConnection.h"
 #include "LiveSessionState.h"
 #include "LiveUsageTracker.h"
+#include "base/DelayedAction.h"
 
 // Whether a failed resumption is worth a fresh connection. Without a credential neither works.
 bool shouldFallBackToFreshConnection(std::exception_ptr afterResumeError);

@@ -1,6 +1,6 @@
 #include "LiveRequests.h"
 
-#include "ToolResults.h"
+#include "CurrentInformationRequest.h"
 
 using Phase = GeminiLiveInteractionPhase;
 using RunningAnswer = LiveConversation::RunningAnswer;

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "DelayedAction.h"
 #include "LiveOverlays.h"
 #include "LiveSessionInputs.h"
 #include "LiveSessionState.h"
+#include "base/DelayedAction.h"
 
 // Shows the user's screen to the live model. A capture that ends by itself is started once more;
 // the session goes on without.

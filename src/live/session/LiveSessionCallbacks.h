@@ -1,7 +1,7 @@
 #pragma once
 
 #include "live/values/DeepThinking.h"
-#include "live/values/GuideDirective.h"
+#include "live/values/GeminiQuillfernDirective.h"
 #include "live/values/LiveProvider.h"
 #include "live/values/QuickActions.h"
 #include "live/values/ScreenAnalysis.h"

@@ -3,7 +3,7 @@
 #include "base/Failure.h"
 #include "base/Ids.h"
 #include "base/Localized.h"
-#include "live/inputs/audio/MicrophoneStreamer.h"
+#include "live/inputs/audio/GeminiLiveMicrophoneStreamer.h"
 
 using Status = GeminiLiveSessionStatus;
 using Phase = GeminiLiveInteractionPhase;

@@ -2,7 +2,7 @@
 
 #include "LiveSessionState.h"
 #include "base/Settings.h"
-#include "live/values/SessionContextLoadState.h"
+#include "live/values/GeminiLiveSessionContextLoadState.h"
 
 // The choices of a session that outlast it: its instructions and where they came from, the
 // provider, the language. Also remembers what of the instructions the running session works by.

@@ -1,10 +1,10 @@
 #pragma once
 
 #include "base/Published.h"
+#include "live/values/GeminiLiveSharedScreenDebugInfo.h"
 #include "live/values/LiveProvider.h"
 #include "live/values/ResponseLanguage.h"
 #include "live/values/SessionStatus.h"
-#include "live/values/SharedScreenDebugInfo.h"
 #include "memory/GeminiLiveSessionSummary.h"
 #include "memory/GeminiLiveTranscriptEntry.h"
 

@@ -1,6 +1,6 @@
 #include "LiveUsageTracker.h"
 
-#include "SetupContext.h"
+#include "base/Dates.h"
 #include "live/providers/LiveSessionTokenProviderError.h"
 
 using namespace std::chrono_literals;

@@ -1,7 +1,7 @@
 #include "LocalSessionMemory.h"
 
 #include "base/Text.h"
-#include "live/values/SessionSummaryFallbackTodoItem.h"
+#include "live/values/GeminiLiveSessionSummaryFallbackTodoItem.h"
 
 #include <QRegularExpression>
 

@@ -1,6 +1,6 @@
 #include "SetupContext.h"
 
-#include <cmath>
+#include "base/Dates.h"
 
 namespace {
 
@@ -87,9 +87,4 @@ QString sessionDurationText(const std::optional<QDateTime>& startedAt, const QDa
     const qint64 seconds = qint64(wholeSecondsBetween(*startedAt, now));
     if (seconds < 60) return QString::number(seconds) + " seconds";
     return QString::number(seconds / 60) + " min " + QString::number(seconds % 60) + " sec";
-}
-
-double wholeSecondsBetween(const QDateTime& start, const QDateTime& end)
-{
-    return std::round(double(std::max<qint64>(0, start.msecsTo(end))) / 1000);
 }

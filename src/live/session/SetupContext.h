@@ -22,6 +22,3 @@ QString workflowMemoryStatusText(
 QString recentTranscriptPromptText(const QString& transcript);
 QString summaryTranscriptPromptText(const QString& transcript);
 QString sessionDurationText(const std::optional<QDateTime>& startedAt, const QDateTime& now);
-
-// Whole seconds between two times, none below zero.
-double wholeSecondsBetween(const QDateTime& start, const QDateTime& end);

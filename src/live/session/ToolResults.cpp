@@ -55,11 +55,3 @@ QString webCheckedAnswerText(const QString& answer, int sourceCount)
             "based on current"});
     return sourceCount < 1 || saysSo ? answer : "I checked the web. " + answer;
 }
-
-bool looksLikeCurrentInformationRequest(const QString& text)
-{
-    return containsAny(text.toLower(),
-        {"today", "today's", "latest", "current", "recent", "right now", "this week", "this month",
-            "news", "headline", "headlines", "breaking", "what happened", "what's happening",
-            "online", "web", "internet"});
-}

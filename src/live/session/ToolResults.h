@@ -10,6 +10,3 @@ QString delegatedScreenAnalysisResultText(
 
 // Says that an answer rests on web sources, unless it says so itself.
 QString webCheckedAnswerText(const QString& answer, int sourceCount);
-
-// Whether a user seems to ask for something that needs a search.
-bool looksLikeCurrentInformationRequest(const QString& text);

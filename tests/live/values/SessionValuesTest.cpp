@@ -1,9 +1,9 @@
+#include "live/values/GeminiLiveSessionContextLoadState.h"
+#include "live/values/GeminiLiveSessionSummaryFallbackTodoItem.h"
+#include "live/values/GeminiLiveUsageSnapshot.h"
 #include "live/values/LiveProvider.h"
 #include "live/values/ResponseLanguage.h"
-#include "live/values/SessionContextLoadState.h"
 #include "live/values/SessionStatus.h"
-#include "live/values/SessionSummaryFallbackTodoItem.h"
-#include "live/values/UsageSnapshot.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,5 @@
 #include "live/values/DeepThinking.h"
-#include "live/values/GuideDirective.h"
+#include "live/values/GeminiQuillfernDirective.h"
 #include "live/values/QuickActions.h"
 #include "live/values/ScreenAnalysis.h"
 #include "live/values/TodoPlan.h"

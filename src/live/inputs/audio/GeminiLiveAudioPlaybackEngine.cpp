@@ -1,4 +1,4 @@
-#include "AudioPlaybackEngine.h"
+#include "GeminiLiveAudioPlaybackEngine.h"
 
 #include "base/Task.h"
 

@@ -1,6 +1,6 @@
 #include "FakeAudioEngine.h"
 
-#include "live/inputs/audio/MicrophoneStreamer.h"
+#include "live/inputs/audio/GeminiLiveMicrophoneStreamer.h"
 #include "support/RunTask.h"
 
 #include <gmock/gmock.h>

@@ -1,9 +1,9 @@
 #include "Room.h"
 #include "Voices.h"
 
-#include "live/inputs/audio/AudioPlaybackEngine.h"
-#include "live/inputs/audio/MicrophoneStreamer.h"
-#include "live/inputs/audio/VoiceProcessingAudioEngine.h"
+#include "live/inputs/audio/GeminiLiveAudioPlaybackEngine.h"
+#include "live/inputs/audio/GeminiLiveMicrophoneStreamer.h"
+#include "live/inputs/audio/QuillfernLiveVoiceProcessingAudioEngine.h"
 #include "support/RunTask.h"
 
 #include <QDir>

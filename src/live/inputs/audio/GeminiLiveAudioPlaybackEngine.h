@@ -2,7 +2,7 @@
 
 #include "LiveAudioEngine.h"
 #include "LivePlayback.h"
-#include "SerialQueue.h"
+#include "base/SerialQueue.h"
 
 #include <QObject>
 

@@ -1,4 +1,4 @@
-#include "MicrophoneStreamer.h"
+#include "GeminiLiveMicrophoneStreamer.h"
 
 #include "base/Localized.h"
 

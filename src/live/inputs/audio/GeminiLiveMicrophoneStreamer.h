@@ -1,10 +1,10 @@
 #pragma once
 
+#include "GeminiLivePushToTalkAudioGate.h"
 #include "LiveAudioEngine.h"
 #include "LiveMicrophone.h"
-#include "PCM16AudioConverter.h"
-#include "PushToTalkAudioGate.h"
-#include "SerialQueue.h"
+#include "QuillfernPCM16AudioConverter.h"
+#include "base/SerialQueue.h"
 
 #include <QObject>
 

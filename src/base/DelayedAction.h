@@ -1,6 +1,6 @@
 #pragma once
 
-#include "base/Clock.h"
+#include "Clock.h"
 
 // Does something after a while. Moving the time costs next to nothing, so that every chunk of sound
 // may do it.

@@ -1,4 +1,4 @@
-#include "live/inputs/audio/PushToTalkAudioGate.h"
+#include "live/inputs/audio/GeminiLivePushToTalkAudioGate.h"
 
 #include <gtest/gtest.h>
 

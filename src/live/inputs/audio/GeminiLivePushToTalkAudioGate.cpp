@@ -1,4 +1,4 @@
-#include "PushToTalkAudioGate.h"
+#include "GeminiLivePushToTalkAudioGate.h"
 
 void GeminiLivePushToTalkAudioGate::beginPushToTalk()
 {

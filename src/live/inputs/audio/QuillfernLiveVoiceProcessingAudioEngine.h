@@ -1,7 +1,7 @@
 #pragma once
 
 #include "PulseCapture.h"
-#include "SerialQueue.h"
+#include "base/SerialQueue.h"
 
 #include <optional>
 #include <stdexcept>

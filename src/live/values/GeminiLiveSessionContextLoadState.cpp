@@ -1,4 +1,4 @@
-#include "SessionContextLoadState.h"
+#include "GeminiLiveSessionContextLoadState.h"
 
 #include "base/Localized.h"
 

@@ -1,4 +1,4 @@
-#include "live/inputs/audio/PCM16AudioConverter.h"
+#include "live/inputs/audio/QuillfernPCM16AudioConverter.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "PCM16AudioConverter.h"
+#include "QuillfernPCM16AudioConverter.h"
 
 #include <speex/speex_resampler.h>
 

@@ -1,4 +1,4 @@
-#include "GuideDirective.h"
+#include "GeminiQuillfernDirective.h"
 
 #include "LenientValues.h"
 #include "base/Text.h"

@@ -1,4 +1,4 @@
-#include "UsageSnapshot.h"
+#include "GeminiLiveUsageSnapshot.h"
 
 Json GeminiLiveUsageSnapshot::analyticsProperties(
     const QString& sessionID, qint64 snapshotSequence) const

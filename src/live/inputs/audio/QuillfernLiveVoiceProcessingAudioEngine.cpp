@@ -1,4 +1,4 @@
-#include "VoiceProcessingAudioEngine.h"
+#include "QuillfernLiveVoiceProcessingAudioEngine.h"
 
 #include "base/Localized.h"
 

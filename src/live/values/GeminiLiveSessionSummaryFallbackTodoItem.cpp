@@ -1,4 +1,4 @@
-#include "SessionSummaryFallbackTodoItem.h"
+#include "GeminiLiveSessionSummaryFallbackTodoItem.h"
 
 #include "base/Text.h"
 

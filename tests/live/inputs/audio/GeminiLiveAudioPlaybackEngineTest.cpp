@@ -1,6 +1,6 @@
 #include "FakeAudioEngine.h"
 
-#include "live/inputs/audio/AudioPlaybackEngine.h"
+#include "live/inputs/audio/GeminiLiveAudioPlaybackEngine.h"
 #include "support/RunTask.h"
 
 #include <gtest/gtest.h>
