@@ -1,0 +1,39 @@
+#pragma once
+
+#include "backend/GeminiScreenAnalysis.h"
+#include "base/Published.h"
+#include "memory/ScreenQuestionHistoryEntry.h"
+
+// What the bar asks of the companion.
+class AdaptiveBarCompanion {
+public:
+    virtual ~AdaptiveBarCompanion() = default;
+
+    // From sign-in to sign-out. Before and afterwards the bar doesn't show itself.
+    virtual bool isStarted() const = 0;
+
+    virtual const Published<bool>& hasScreenRecordingPermission() const = 0;
+    virtual const Published<bool>& hasMicrophonePermission() const = 0;
+    virtual const Published<bool>& hasScreenContentPermission() const = 0;
+
+    // Questions about the screen
+    virtual const Published<GeminiScreenAnalysisState>& screenAnalysisState() const = 0;
+    virtual const Published<std::optional<QUuid>>& activeScreenQuestionThreadID() const = 0;
+    virtual const Published<std::vector<ScreenQuestionHistoryEntry>>&
+    screenQuestionHistoryEntries() const = 0;
+    virtual bool canAskScreenQuestion() const = 0;
+    virtual void askScreenQuestion(const QString& question) = 0;
+    virtual void startScreenQuestionThread() = 0;
+
+    // The live session
+    virtual void startLiveMode() = 0; // in the selected project
+    virtual void startQuickLiveMode() = 0; // in a new one
+    virtual void stopSession() = 0;
+    virtual void setListeningActive(bool isActive, const QString& source) = 0;
+    // To be called before a summary: a session that has one is kept, with its project.
+    virtual void keepDisposableProject() = 0;
+    virtual bool canDiscardSessionWithoutSummary() const = 0;
+    virtual void discardSessionWithoutSummary() = 0;
+
+    virtual void openProjectsWebPage() = 0;
+};
