@@ -20,29 +20,29 @@ BetaAccessManager::BetaAccessManager(AccountConfiguration configuration, Setting
     , m_tokenStore(std::move(tokenStore))
     , m_googleOAuthClient(std::move(openURL), m_configuration.callbackSchemes, clock)
     , m_session(settings, *m_tokenStore, clock, [this] { return makeClient(); })
-    , m_isGoogleSignedIn(m_session.hasTokens())
-    , m_emailInput(m_session.email())
 {
-    m_isDeveloperModeEnabled.set(settings.flag(Key::developerModeEnabled) && isDeveloperAccount());
+    isGoogleSignedIn.set(m_session.hasTokens());
+    emailInput.set(m_session.email());
+    isDeveloperModeEnabled.set(settings.flag(Key::developerModeEnabled) && isDeveloperAccount());
 }
 
 std::optional<QString> BetaAccessManager::signedInEmail() const
 {
-    const QString email = m_emailInput().trimmed();
+    const QString email = emailInput().trimmed();
     return email.isEmpty() ? std::nullopt : std::optional(email);
 }
 
 bool BetaAccessManager::isDeveloperAccount() const
 {
-    return m_configuration.developerAccountEmails.contains(m_emailInput().trimmed().toLower());
+    return m_configuration.developerAccountEmails.contains(emailInput().trimmed().toLower());
 }
 
 void BetaAccessManager::signInWithGoogle()
 {
-    if (m_isValidating()) return;
-    m_validationErrorMessage.set(std::nullopt);
+    if (isValidating()) return;
+    validationErrorMessage.set(std::nullopt);
     const auto fail = [this](const char* key, const char* text) {
-        m_validationErrorMessage.set(localized(key, text));
+        validationErrorMessage.set(localized(key, text));
     };
     if (!m_configuration.publishableKey)
         return fail("beta.error.supabase_publishable_key_required",
@@ -54,14 +54,14 @@ void BetaAccessManager::signInWithGoogle()
             "Google sign-in redirect is not configured.");
 
     m_hasSignedOut = false;
-    m_isValidating.set(true);
+    isValidating.set(true);
     m_signIn.start([this](std::stop_token stop) -> Task<> {
         try {
             co_await runSignIn(stop);
         } catch (const std::exception& error) {
-            if (!m_hasSignedOut) m_validationErrorMessage.set(failureText(error));
+            if (!m_hasSignedOut) validationErrorMessage.set(failureText(error));
         }
-        m_isValidating.set(false);
+        isValidating.set(false);
     });
 }
 
@@ -98,35 +98,35 @@ void BetaAccessManager::signOut(std::optional<QString> errorMessage, Email email
     m_hasSignedOut = true;
     m_session.clear();
     if (email == Email::Clear) m_settings.remove(Key::betaAccessEmail);
-    m_validationErrorMessage.setSilently(std::move(errorMessage));
-    publishAccount(email == Email::Clear ? QString() : m_emailInput(), false);
-    m_validationErrorMessage.announce();
+    validationErrorMessage.setSilently(std::move(errorMessage));
+    publishAccount(email == Email::Clear ? QString() : emailInput(), false);
+    validationErrorMessage.announce();
 }
 
 void BetaAccessManager::publishAccount(const QString& email, bool isSignedIn)
 {
-    m_emailInput.setSilently(email);
-    m_isGoogleSignedIn.setSilently(isSignedIn);
+    emailInput.setSilently(email);
+    isGoogleSignedIn.setSilently(isSignedIn);
     if (!isDeveloperAccount()) {
         m_settings.set(Key::developerModeEnabled, false);
-        m_isDeveloperModeEnabled.setSilently(false);
+        isDeveloperModeEnabled.setSilently(false);
     }
-    m_emailInput.announce();
-    m_isDeveloperModeEnabled.announce();
-    m_isGoogleSignedIn.announce();
+    emailInput.announce();
+    isDeveloperModeEnabled.announce();
+    isGoogleSignedIn.announce();
 }
 
 // A refused refresh has emptied the store without telling anyone.
 void BetaAccessManager::signOutIfRefused()
 {
-    if (m_isGoogleSignedIn() && !m_session.hasTokens()) signOut(std::nullopt, Email::Keep);
+    if (isGoogleSignedIn() && !m_session.hasTokens()) signOut(std::nullopt, Email::Keep);
 }
 
 void BetaAccessManager::setDeveloperModeEnabled(bool isEnabled)
 {
     const bool isAllowed = isEnabled && isDeveloperAccount();
     m_settings.set(Key::developerModeEnabled, isAllowed);
-    m_isDeveloperModeEnabled.set(isAllowed);
+    isDeveloperModeEnabled.set(isAllowed);
 }
 
 void BetaAccessManager::saveUserRole(const QString& role, const std::optional<QString>& detail)

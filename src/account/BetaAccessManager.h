@@ -14,16 +14,11 @@ public:
         std::unique_ptr<SupabaseAuthTokenStoring> tokenStore,
         SupabaseGoogleOAuthClient::OpenURL openURL);
 
-    const Published<bool>& isGoogleSignedIn() const { return m_isGoogleSignedIn; }
-    const Published<bool>& isDeveloperModeEnabled() const { return m_isDeveloperModeEnabled; }
-    // A sign-in is under way.
-    const Published<bool>& isValidating() const { return m_isValidating; }
-    const Published<std::optional<QString>>& validationErrorMessage() const
-    {
-        return m_validationErrorMessage;
-    }
-    // The account's e-mail; empty when none is known.
-    const Published<QString>& emailInput() const { return m_emailInput; }
+    PublishedBy<BetaAccessManager, bool> isGoogleSignedIn;
+    PublishedBy<BetaAccessManager, bool> isDeveloperModeEnabled;
+    PublishedBy<BetaAccessManager, bool> isValidating; // a sign-in is under way
+    PublishedBy<BetaAccessManager, std::optional<QString>> validationErrorMessage;
+    PublishedBy<BetaAccessManager, QString> emailInput; // the account's; empty when none is known
 
     std::optional<QString> signedInEmail() const;
     std::optional<QString> storedUserID() const { return m_session.userID(); }
@@ -62,12 +57,6 @@ private:
     const std::unique_ptr<SupabaseAuthTokenStoring> m_tokenStore;
     SupabaseGoogleOAuthClient m_googleOAuthClient;
     StoredSession m_session;
-
-    Published<bool> m_isGoogleSignedIn;
-    Published<bool> m_isDeveloperModeEnabled;
-    Published<bool> m_isValidating;
-    Published<std::optional<QString>> m_validationErrorMessage;
-    Published<QString> m_emailInput;
 
     bool m_hasSignedOut = false; // while a sign-in runs, which then ends quietly
     TaskSlot m_signIn;

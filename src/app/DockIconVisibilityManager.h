@@ -13,7 +13,7 @@ public:
     {
     }
 
-    Published<bool> isDockIconVisible;
+    PublishedBy<DockIconVisibilityManager, bool> isDockIconVisible;
 
     void setDockIconVisible(bool isVisible)
     {

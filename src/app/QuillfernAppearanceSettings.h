@@ -24,7 +24,7 @@ class QuillfernAppearanceSettings {
 public:
     explicit QuillfernAppearanceSettings(Settings& settings);
 
-    Published<QuillfernAppearanceMode> mode;
+    PublishedBy<QuillfernAppearanceSettings, QuillfernAppearanceMode> mode;
     void setMode(QuillfernAppearanceMode next);
 
 private:

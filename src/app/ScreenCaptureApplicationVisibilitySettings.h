@@ -39,9 +39,11 @@ public:
         const InstalledApplications& installed,
         const Published<std::vector<ApplicationIdentity>>& running);
 
-    Published<Mode> mode;
-    Published<QStringList> selectedBundleIdentifiers; // in the order in which they were added
-    Published<std::vector<Application>> availableApplications; // running now, by name
+    PublishedBy<ScreenCaptureApplicationVisibilitySettings, Mode> mode;
+    PublishedBy<ScreenCaptureApplicationVisibilitySettings, QStringList>
+        selectedBundleIdentifiers; // in the order in which they were added
+    PublishedBy<ScreenCaptureApplicationVisibilitySettings, std::vector<Application>>
+        availableApplications; // running now, by name
 
     void setMode(Mode next);
     void addApplication(const QString& bundleIdentifier);

@@ -23,12 +23,12 @@ std::optional<ChallengeRecord> ChallengeMilestoneManager::record(const QString& 
 
 bool ChallengeMilestoneManager::isCurrentChallenge(const QString& id) const
 {
-    return m_activeChallenge() && m_activeChallenge()->challengeID == id;
+    return activeChallenge() && activeChallenge()->challengeID == id;
 }
 
 std::optional<QString> ChallengeMilestoneManager::activeChallengeContextText() const
 {
-    const auto& current = m_activeChallenge();
+    const auto& current = activeChallenge();
     if (!current || current->status != ChallengeStatus::Active) return std::nullopt;
     return current->progressContextText();
 }
@@ -78,12 +78,12 @@ void ChallengeMilestoneManager::activate(
 
 void ChallengeMilestoneManager::updateProgress(const ChallengeProgressUpdate& update)
 {
-    if (!m_activeChallenge()) {
+    if (!activeChallenge()) {
         qWarning("⚠️ ChallengeMilestoneManager.updateProgress called but no active challenge is "
                  "loaded.");
         return;
     }
-    ChallengeRecord record = m_records.at(m_activeChallenge()->challengeID);
+    ChallengeRecord record = m_records.at(activeChallenge()->challengeID);
     applyProgress(update, record);
     record.updatedAt = m_clock.now();
     const QString insight = firstCharacters(
@@ -148,7 +148,7 @@ void ChallengeMilestoneManager::restore(QString challengeID)
 void ChallengeMilestoneManager::loadRecords(std::vector<ChallengeRecord> records)
 {
     auto known = std::exchange(m_records, {});
-    m_activeChallenge.set(std::nullopt);
+    activeChallenge.set(std::nullopt);
     for (auto& record : records) {
         if (record.status == ChallengeStatus::Active) record.alignWithDayOf(m_clock.now());
         const auto local = known.find(record.id);
@@ -162,14 +162,14 @@ void ChallengeMilestoneManager::loadRecords(std::vector<ChallengeRecord> records
         if (record.status == ChallengeStatus::Active
             && (!latest || record.updatedAt > latest->updatedAt))
             latest = &record;
-    if (latest) m_activeChallenge.set(Snapshot::of(*latest));
+    if (latest) activeChallenge.set(Snapshot::of(*latest));
     refreshChallengeLists();
 }
 
 void ChallengeMilestoneManager::applySyncReply(ChallengeRecord record)
 {
     const bool isActive = record.status == ChallengeStatus::Active;
-    if (!isActive || !m_activeChallenge() || isCurrentChallenge(record.id)) {
+    if (!isActive || !activeChallenge() || isCurrentChallenge(record.id)) {
         applyServerRecord(std::move(record), PhaseInsight::Keep);
         return;
     }
@@ -195,7 +195,7 @@ void ChallengeMilestoneManager::applyServerRecord(ChallengeRecord record, PhaseI
 
 void ChallengeMilestoneManager::refreshCurrentDay()
 {
-    const auto& current = m_activeChallenge();
+    const auto& current = activeChallenge();
     if (!current || current->status != ChallengeStatus::Active) return;
     ChallengeRecord record = m_records.at(current->challengeID);
     const qint64 day = record.currentDay;
@@ -212,7 +212,7 @@ void ChallengeMilestoneManager::reloadActiveChallenge()
         record->alignWithDayOf(m_clock.now());
         publishCurrent(*record, std::nullopt);
     } else {
-        m_activeChallenge.set(std::nullopt);
+        activeChallenge.set(std::nullopt);
     }
     refreshChallengeLists();
 }
@@ -221,25 +221,25 @@ void ChallengeMilestoneManager::clearCurrentChallenge(Lists lists)
 {
     m_store.clearActiveChallengeID();
     m_records.clear();
-    m_activeChallenge.set(std::nullopt);
+    activeChallenge.set(std::nullopt);
     if (lists == Lists::Refresh) {
         refreshChallengeLists();
     } else {
-        m_allChallenges.set({});
-        m_availableChallenges.set({});
+        allChallenges.set({});
+        availableChallenges.set({});
     }
 }
 
 std::optional<QString> ChallengeMilestoneManager::currentPhaseInsight() const
 {
-    return m_activeChallenge() ? m_activeChallenge()->phaseInsight : std::nullopt;
+    return activeChallenge() ? activeChallenge()->phaseInsight : std::nullopt;
 }
 
 void ChallengeMilestoneManager::publishCurrent(
     const ChallengeRecord& record, std::optional<QString> phaseInsight)
 {
     m_records[record.id] = record;
-    m_activeChallenge.set(Snapshot::of(record, std::move(phaseInsight)));
+    activeChallenge.set(Snapshot::of(record, std::move(phaseInsight)));
 }
 
 void ChallengeMilestoneManager::keep(const ChallengeRecord& record)
@@ -265,7 +265,7 @@ void ChallengeMilestoneManager::dropFocus(const QString& challengeID)
 {
     if (!isCurrentChallenge(challengeID)) return;
     m_store.clearActiveChallengeID();
-    m_activeChallenge.set(std::nullopt);
+    activeChallenge.set(std::nullopt);
 }
 
 void ChallengeMilestoneManager::refreshChallengeLists()
@@ -294,6 +294,6 @@ void ChallengeMilestoneManager::refreshChallengeLists()
     auto available = all;
     std::erase_if(
         available, [](const Snapshot& snapshot) { return !isCurrentWork(snapshot.status); });
-    m_allChallenges.set(std::move(all));
-    m_availableChallenges.set(std::move(available));
+    allChallenges.set(std::move(all));
+    availableChallenges.set(std::move(available));
 }

@@ -18,20 +18,14 @@ public:
     // Called with each record that the server must learn of.
     std::function<void(const ChallengeRecord&)> onRecordPersisted;
 
-    const Published<std::optional<ChallengeProgressSnapshot>>& activeChallenge() const
-    {
-        return m_activeChallenge;
-    }
+    PublishedBy<ChallengeMilestoneManager, std::optional<ChallengeProgressSnapshot>>
+        activeChallenge;
     // The current one first, the others by title.
-    const Published<std::vector<ChallengeProgressSnapshot>>& allChallenges() const
-    {
-        return m_allChallenges;
-    }
+    PublishedBy<ChallengeMilestoneManager, std::vector<ChallengeProgressSnapshot>> allChallenges;
     // Those that are active or paused.
-    const Published<std::vector<ChallengeProgressSnapshot>>& availableChallenges() const
-    {
-        return m_availableChallenges;
-    }
+    PublishedBy<ChallengeMilestoneManager, std::vector<ChallengeProgressSnapshot>>
+        availableChallenges;
+
     std::optional<ChallengeRecord> record(const QString& id) const;
     bool isCurrentChallenge(const QString& id) const;
     // The current challenge for the live session's instructions.
@@ -82,7 +76,4 @@ private:
     Clock& m_clock;
     ChallengeRecordStore m_store;
     std::map<QString, ChallengeRecord> m_records; // the current one, too
-    Published<std::optional<Snapshot>> m_activeChallenge;
-    Published<std::vector<Snapshot>> m_allChallenges;
-    Published<std::vector<Snapshot>> m_availableChallenges;
 };

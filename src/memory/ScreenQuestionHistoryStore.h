@@ -2,13 +2,18 @@
 
 #include "memory/ScreenQuestionHistoryEntry.h"
 
-// The entries of one thread of work, newest first and never empty.
+// The entries of one thread of work, newest first.
 struct ScreenQuestionHistoryThreadGroup {
     QUuid id;
     QString titleText; // of the newest entry
     std::vector<ScreenQuestionHistoryEntry> entries;
 
-    QDateTime latestAskedAt() const { return entries.front().askedAt; }
+    // Without entries, long ago: such a group comes last.
+    QDateTime latestAskedAt() const
+    {
+        return entries.empty() ? QDateTime(QDate(1, 1, 1), QTime(0, 0), Qt::UTC)
+                               : entries.front().askedAt;
+    }
 
     bool operator==(const ScreenQuestionHistoryThreadGroup&) const = default;
 };

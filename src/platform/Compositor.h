@@ -13,12 +13,11 @@ public:
     Compositor();
 
     // Desktops start their compositor late, and let the user switch it off.
-    const Published<bool>& isRunning() const { return m_isRunning; }
+    PublishedBy<Compositor, bool> isRunning{true};
 
 private:
     bool nativeEventFilter(const QByteArray& type, void* event, qintptr*) override;
 
     std::uint32_t m_selection = 0;
     std::uint8_t m_ownerChange = 0;
-    Published<bool> m_isRunning{true};
 };

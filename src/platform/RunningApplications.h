@@ -12,7 +12,7 @@ public:
     ~RunningApplications();
 
     // Set when an application starts or ends. Empty without a display.
-    Published<std::vector<ApplicationIdentity>> applications;
+    PublishedBy<RunningApplications, std::vector<ApplicationIdentity>> applications;
 
 private:
     void readEvents();

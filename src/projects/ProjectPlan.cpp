@@ -188,10 +188,10 @@ Items replacePlanItems(QuillfernProjectStore& store, Items items, QUuid projectI
         item.updatedAt = now;
     }
     items = normalizedPlanItems(std::move(items));
-    store.planItems.change([&](Items& all) {
-        std::erase_if(all, [&](const Item& item) { return item.projectID == projectID; });
-        all.insert(all.end(), items.begin(), items.end());
-    });
+    Items all = store.planItems();
+    std::erase_if(all, [&](const Item& item) { return item.projectID == projectID; });
+    all.insert(all.end(), items.begin(), items.end());
+    store.setPlanItems(std::move(all));
     setActivePlanItem(store, projectID, firstActiveID(items), now);
     return items;
 }
@@ -218,7 +218,7 @@ std::optional<Items> applyChallengeProgress(
         if (status == Status::Active && !activeID) activeID = item.id;
     }
     if (!isChanged) return std::nullopt;
-    store.planItems.set(std::move(all));
+    store.setPlanItems(std::move(all));
     setActivePlanItem(store, projectID, activeID, now);
     return store.planItemsForProject(projectID);
 }
@@ -326,7 +326,7 @@ std::optional<QuillfernProjectMessage> recordPlanUpdate(
         .sequence = store.nextMessageSequence(sessionID),
         .createdAt = now,
         .updatedAt = now};
-    store.messages.change([&](auto& messages) { messages.push_back(message); });
+    store.addMessages({message});
     store.recordSessionActivity(projectID, sessionID, now);
     return message;
 }

@@ -58,6 +58,16 @@ QuillfernProjectSession newSession(QUuid projectID, const QString& title, QDateT
         .updatedAt = now};
 }
 
+void setDetails(QuillfernProject& project, const QuillfernProjectDetails& details)
+{
+    project.title =
+        normalizedSingleLineText(details.title, titleLength).value_or(defaultProjectTitle());
+    project.summary = normalizedSingleLineText(details.summary, 1200);
+    project.sourceType = details.sourceType;
+    project.sourceSlug = normalizedSingleLineText(details.sourceSlug, 120);
+    project.context = normalizedMetadata(details.context);
+}
+
 }
 
 std::optional<QuillfernProject> QuillfernProjectStore::project(QUuid id) const
@@ -162,21 +172,7 @@ QuillfernProjectSelection QuillfernProjectStore::ensureActiveSelection(
         return *latest;
     }
 
-    const QUuid projectID = QUuid::createUuid();
-    const auto session = newSession(projectID,
-        normalizedSingleLineText(sessionTitle, titleLength).value_or(firstSessionTitle()), now);
-    insertFirst(projects,
-        QuillfernProject{.id = projectID,
-            .title =
-                normalizedSingleLineText(projectTitle, titleLength).value_or(defaultProjectTitle()),
-            .sourceType = QuillfernProjectSourceType::Blank,
-            .status = QuillfernProjectStatus::Active,
-            .activeSessionID = session.id,
-            .createdAt = now,
-            .updatedAt = now});
-    insertFirst(sessions, session);
-    select(projectID, session.id);
-    return {projectID, session.id};
+    return addProject({.title = projectTitle.value_or(QString())}, now, {}, sessionTitle);
 }
 
 std::optional<QuillfernProjectSelection> QuillfernProjectStore::selectProject(
@@ -214,6 +210,32 @@ void QuillfernProjectStore::selectFallbackIfNeeded()
 
 void QuillfernProjectStore::clearSelection() { select(std::nullopt, std::nullopt); }
 
+QuillfernProjectSelection QuillfernProjectStore::addProject(const QuillfernProjectDetails& details,
+    QDateTime now, std::vector<QuillfernProjectPlanItem> plan,
+    const std::optional<QString>& sessionTitle)
+{
+    QuillfernProject project{.id = QUuid::createUuid(),
+        .status = QuillfernProjectStatus::Active,
+        .createdAt = now,
+        .updatedAt = now};
+    setDetails(project, details);
+    const auto session = newSession(project.id,
+        normalizedSingleLineText(sessionTitle, titleLength).value_or(firstSessionTitle()), now);
+    project.activeSessionID = session.id;
+    plan = normalizedPlanItems(std::move(plan));
+    for (auto& item : plan) item.projectID = project.id;
+    const auto active = std::ranges::find(
+        plan, QuillfernProjectPlanItemStatus::Active, &QuillfernProjectPlanItem::status);
+    if (active != plan.end()) project.activePlanItemID = active->id;
+
+    insertFirst(projects, project);
+    insertFirst(sessions, session);
+    if (!plan.empty())
+        planItems.change([&](auto& items) { std::ranges::move(plan, std::back_inserter(items)); });
+    select(project.id, session.id);
+    return {project.id, session.id};
+}
+
 std::optional<QuillfernProjectSession> QuillfernProjectStore::createSession(
     QUuid projectID, const std::optional<QString>& title, QDateTime now)
 {
@@ -236,18 +258,11 @@ void QuillfernProjectStore::updateProject(
     changeRecord(projects, id, change);
 }
 
-std::optional<QuillfernProject> QuillfernProjectStore::updateProjectDetails(QUuid id,
-    const QString& title, const std::optional<QString>& summary,
-    QuillfernProjectSourceType sourceType, const std::optional<QString>& sourceSlug,
-    const std::map<QString, QString>& context, QDateTime now)
+std::optional<QuillfernProject> QuillfernProjectStore::updateProjectDetails(
+    QUuid id, const QuillfernProjectDetails& details, QDateTime now)
 {
     updateProject(id, [&](QuillfernProject& project) {
-        project.title =
-            normalizedSingleLineText(title, titleLength).value_or(defaultProjectTitle());
-        project.summary = normalizedSingleLineText(summary, 1200);
-        project.sourceType = sourceType;
-        project.sourceSlug = normalizedSingleLineText(sourceSlug, 120);
-        project.context = normalizedMetadata(context);
+        setDetails(project, details);
         project.updatedAt = now;
     });
     return project(id);
@@ -275,6 +290,16 @@ void QuillfernProjectStore::recordSessionActivity(QUuid projectID, QUuid session
         session.lastActivityAt = time;
         session.updatedAt = time;
     });
+}
+
+void QuillfernProjectStore::addMessages(std::vector<QuillfernProjectMessage> added)
+{
+    messages.changeInPlace([&](auto& list) { std::ranges::move(added, std::back_inserter(list)); });
+}
+
+void QuillfernProjectStore::addLiveRun(const QuillfernProjectLiveRun& run)
+{
+    insertFirst(liveRuns, run);
 }
 
 std::optional<QuillfernProjectLiveRun> QuillfernProjectStore::finishLiveRun(QUuid id,

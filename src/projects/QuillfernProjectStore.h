@@ -3,6 +3,15 @@
 #include "QuillfernProject.h"
 #include "base/Published.h"
 
+// What a project is made from. The store cleans and cuts the texts.
+struct QuillfernProjectDetails {
+    QString title;
+    std::optional<QString> summary;
+    QuillfernProjectSourceType sourceType = QuillfernProjectSourceType::Blank;
+    std::optional<QString> sourceSlug;
+    std::map<QString, QString> context;
+};
+
 struct QuillfernProjectAutoRenameResult {
     QuillfernProject project;
     QuillfernProjectSession session;
@@ -16,15 +25,13 @@ struct QuillfernProjectAutoRenameResult {
 // are taken by value: a reference could lie in a list that the operation replaces.
 class QuillfernProjectStore {
 public:
-    // The owner of the store may write them, too: it puts new projects, sessions and live runs
-    // first, and new messages last.
-    Published<std::vector<QuillfernProject>> projects;
-    Published<std::vector<QuillfernProjectSession>> sessions;
-    Published<std::vector<QuillfernProjectMessage>> messages;
-    Published<std::vector<QuillfernProjectPlanItem>> planItems;
-    Published<std::vector<QuillfernProjectLiveRun>> liveRuns;
-    Published<std::optional<QUuid>> selectedProjectID;
-    Published<std::optional<QUuid>> selectedSessionID;
+    PublishedBy<QuillfernProjectStore, std::vector<QuillfernProject>> projects;
+    PublishedBy<QuillfernProjectStore, std::vector<QuillfernProjectSession>> sessions;
+    PublishedBy<QuillfernProjectStore, std::vector<QuillfernProjectMessage>> messages;
+    PublishedBy<QuillfernProjectStore, std::vector<QuillfernProjectPlanItem>> planItems;
+    PublishedBy<QuillfernProjectStore, std::vector<QuillfernProjectLiveRun>> liveRuns;
+    PublishedBy<QuillfernProjectStore, std::optional<QUuid>> selectedProjectID;
+    PublishedBy<QuillfernProjectStore, std::optional<QUuid>> selectedSessionID;
 
     std::optional<QuillfernProject> project(QUuid id) const;
     std::optional<QuillfernProject> activeProject(QUuid id) const;
@@ -54,17 +61,22 @@ public:
     void selectFallbackIfNeeded();
     void clearSelection();
 
+    // With its first session, both selected. The plan's items become the project's own.
+    QuillfernProjectSelection addProject(const QuillfernProjectDetails& details, QDateTime now,
+        std::vector<QuillfernProjectPlanItem> plan = {},
+        const std::optional<QString>& sessionTitle = {});
     // Also selects it.
     std::optional<QuillfernProjectSession> createSession(
         QUuid projectID, const std::optional<QString>& title, QDateTime now);
     // The change must not use the store.
     void updateProject(QUuid id, const std::function<void(QuillfernProject&)>& change);
-    std::optional<QuillfernProject> updateProjectDetails(QUuid id, const QString& title,
-        const std::optional<QString>& summary, QuillfernProjectSourceType sourceType,
-        const std::optional<QString>& sourceSlug, const std::map<QString, QString>& context,
-        QDateTime now);
+    std::optional<QuillfernProject> updateProjectDetails(
+        QUuid id, const QuillfernProjectDetails& details, QDateTime now);
     std::optional<QuillfernProject> renameProject(QUuid id, const QString& title, QDateTime now);
     void recordSessionActivity(QUuid projectID, QUuid sessionID, QDateTime time);
+    // Neither counts as activity of the session by itself.
+    void addMessages(std::vector<QuillfernProjectMessage> added);
+    void addLiveRun(const QuillfernProjectLiveRun& run);
     std::optional<QuillfernProjectLiveRun> finishLiveRun(QUuid id, QDateTime endedAt,
         const QString& endReason, const std::map<QString, double>& usageMetrics);
     // Names a project and its only session after what was done in it, while both have the titles
@@ -79,6 +91,11 @@ public:
         std::vector<QuillfernProjectLiveRun> serverLiveRuns);
     void replaceSessions(std::vector<QuillfernProjectSession> loadedSessions, QUuid projectID);
     void replaceMessages(std::vector<QuillfernProjectMessage> loadedMessages, QUuid sessionID);
+    // Of all projects. See ProjectPlan.h for the plan of one.
+    void setPlanItems(std::vector<QuillfernProjectPlanItem> items)
+    {
+        planItems.set(std::move(items));
+    }
     bool removeProject(QUuid id);
     // Returns the ids of the removed projects.
     std::vector<QUuid> clearAllProjects();

@@ -13,7 +13,7 @@ WebPanelWindow::WebPanelWindow(WebPanelEngine& engine, const QString& surface,
     m_host.setParent(this);
     m_host.setFocus();
     m_compositorObservation =
-        engine.compositor().isRunning().observe([this](bool isRunning) { setHasRim(isRunning); });
+        engine.compositor().isRunning.observe([this](bool isRunning) { setHasRim(isRunning); });
     m_host.load();
 }
 

@@ -44,7 +44,7 @@ protected:
         const int pages = openedPages;
         return waitUntil([&] { return openedPages > pages; })
             && (manager->googleOAuthClient().handleCallback(QUrl(callback)),
-                waitUntil([&] { return !manager->isValidating()(); }));
+                waitUntil([&] { return !manager->isValidating(); }));
     }
 
     HttpService server;
@@ -67,23 +67,23 @@ const QString callback = "quillfern://auth/callback?code=code";
 
 TEST_F(BetaAccessManagerTest, SignsInAndOut)
 {
-    EXPECT_FALSE(manager->isGoogleSignedIn()());
+    EXPECT_FALSE(manager->isGoogleSignedIn());
     ASSERT_TRUE(signInWith(callback));
-    EXPECT_EQ(manager->validationErrorMessage()(), std::nullopt);
-    EXPECT_TRUE(manager->isGoogleSignedIn()());
+    EXPECT_EQ(manager->validationErrorMessage(), std::nullopt);
+    EXPECT_TRUE(manager->isGoogleSignedIn());
     EXPECT_TRUE(manager->isDeveloperAccount());
     EXPECT_EQ(manager->storedUserID(), "ada");
 
     manager->setDeveloperModeEnabled(true);
     manager->signOut("Gone", BetaAccessManager::Email::Keep);
-    EXPECT_FALSE(manager->isGoogleSignedIn()());
-    EXPECT_TRUE(manager->isDeveloperModeEnabled()());
-    EXPECT_EQ(manager->validationErrorMessage()(), "Gone");
+    EXPECT_FALSE(manager->isGoogleSignedIn());
+    EXPECT_TRUE(manager->isDeveloperModeEnabled());
+    EXPECT_EQ(manager->validationErrorMessage(), "Gone");
     manager->signOut(std::nullopt, BetaAccessManager::Email::Clear);
     EXPECT_EQ(manager->signedInEmail(), std::nullopt);
-    EXPECT_FALSE(manager->isDeveloperModeEnabled()());
+    EXPECT_FALSE(manager->isDeveloperModeEnabled());
     manager->setDeveloperModeEnabled(true);
-    EXPECT_FALSE(manager->isDeveloperModeEnabled()()) << "not for everybody";
+    EXPECT_FALSE(manager->isDeveloperModeEnabled()) << "not for everybody";
 }
 
 TEST_F(BetaAccessManagerTest, StoredSessionNeedsNoBrowser)
@@ -91,7 +91,7 @@ TEST_F(BetaAccessManagerTest, StoredSessionNeedsNoBrowser)
     ASSERT_TRUE(signInWith(callback));
     manager->signInWithGoogle();
     manager->signInWithGoogle(); // the first one runs
-    ASSERT_TRUE(waitUntil([&] { return !manager->isValidating()(); }));
+    ASSERT_TRUE(waitUntil([&] { return !manager->isValidating(); }));
     EXPECT_EQ(openedPages, 1);
     EXPECT_EQ(records, 2);
 }
@@ -99,18 +99,18 @@ TEST_F(BetaAccessManagerTest, StoredSessionNeedsNoBrowser)
 TEST_F(BetaAccessManagerTest, FailuresReachTheUser)
 {
     ASSERT_TRUE(signInWith("quillfern://auth/callback?error=access_denied"));
-    EXPECT_EQ(manager->validationErrorMessage()(), "access_denied");
+    EXPECT_EQ(manager->validationErrorMessage(), "access_denied");
 
     recordStatus = 500;
     ASSERT_TRUE(signInWith(callback));
-    EXPECT_EQ(manager->validationErrorMessage()(), "Google sign-in failed. Try again.");
-    EXPECT_TRUE(manager->isGoogleSignedIn()()) << "the session itself is good";
+    EXPECT_EQ(manager->validationErrorMessage(), "Google sign-in failed. Try again.");
+    EXPECT_TRUE(manager->isGoogleSignedIn()) << "the session itself is good";
 
     environment.remove("SUPABASE_PUBLISHABLE_KEY");
     start();
     manager->signInWithGoogle();
-    EXPECT_EQ(manager->validationErrorMessage()(), "Supabase publishable key is not configured.");
-    EXPECT_FALSE(manager->isValidating()());
+    EXPECT_EQ(manager->validationErrorMessage(), "Supabase publishable key is not configured.");
+    EXPECT_FALSE(manager->isValidating());
 }
 
 TEST_F(BetaAccessManagerTest, SignOutDuringTheSignInHolds)
@@ -124,12 +124,12 @@ TEST_F(BetaAccessManagerTest, SignOutDuringTheSignInHolds)
         ASSERT_TRUE(waitUntil([&] { return openedPages == 1; }));
         manager->googleOAuthClient().handleCallback(QUrl(callback));
         ASSERT_TRUE(waitUntil([&] { return records == 1; }));
-        EXPECT_TRUE(manager->isGoogleSignedIn()());
+        EXPECT_TRUE(manager->isGoogleSignedIn());
         manager->signOut(std::nullopt, BetaAccessManager::Email::Clear);
         recordReleased.resolve(true);
-        ASSERT_TRUE(waitUntil([&] { return !manager->isValidating()(); }));
-        EXPECT_FALSE(manager->isGoogleSignedIn()());
-        EXPECT_EQ(manager->validationErrorMessage()(), std::nullopt);
+        ASSERT_TRUE(waitUntil([&] { return !manager->isValidating(); }));
+        EXPECT_FALSE(manager->isGoogleSignedIn());
+        EXPECT_EQ(manager->validationErrorMessage(), std::nullopt);
         EXPECT_EQ(tokens->loadRefreshToken(), std::nullopt);
     }
 }
@@ -143,7 +143,7 @@ TEST_F(BetaAccessManagerTest, TokensRefreshedDuringTheSignInStay)
     ASSERT_TRUE(waitUntil([&] { return records == 1; }));
     runTask([&](std::stop_token stop) { return tokens->saveTokens("newer", "newer", stop); });
     recordReleased.resolve(true);
-    ASSERT_TRUE(waitUntil([&] { return !manager->isValidating()(); }));
+    ASSERT_TRUE(waitUntil([&] { return !manager->isValidating(); }));
     EXPECT_EQ(tokens->loadRefreshToken(), "newer");
 }
 

@@ -259,6 +259,26 @@ TEST(Published, ObserverMaySetItAgainAndDestroyIt)
     EXPECT_EQ(seen, QStringList({"Ada", "Grace"}));
 }
 
+TEST(Published, EditsInPlaceOnlyWhatNobodyReads)
+{
+    Published<QStringList> names(QStringList("Ada"));
+    const auto append = [&names](const char* name) {
+        names.changeInPlace([name](QStringList& value) { value << name; });
+    };
+    QStringList seen;
+    const auto observation = names.observeChanges([&](const QStringList& value) {
+        if (value.size() == 2) append("Joan");
+        seen << value.join(' ');
+    });
+    append("Grace");
+    EXPECT_EQ(seen, QStringList({"Ada Grace Joan", "Ada Grace"}));
+}
+
+template <typename Value>
+concept AnyoneMaySet = requires(Value& value) { value.set(1); };
+static_assert(AnyoneMaySet<Published<int>>);
+static_assert(!AnyoneMaySet<PublishedBy<Clock, int>>);
+
 TEST(Published, ValuesThatChangeTogetherAreSeenTogether)
 {
     Published<QString> name("Ada");

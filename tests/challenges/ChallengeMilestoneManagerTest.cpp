@@ -45,7 +45,7 @@ protected:
 
     QString currentID() const
     {
-        const auto& current = m_manager.activeChallenge()();
+        const auto& current = m_manager.activeChallenge();
         return current ? current->challengeID : QString();
     }
     static QStringList ids(const Published<std::vector<ChallengeProgressSnapshot>>& snapshots)
@@ -71,7 +71,7 @@ TEST_F(ChallengeMilestoneManagerTest, ActivatesAndPersistsARecord)
 {
     QStringList listedWhenPersisted;
     m_manager.onRecordPersisted = [&](const auto&) {
-        listedWhenPersisted = ids(m_manager.allChallenges());
+        listedWhenPersisted = ids(m_manager.allChallenges);
     };
     auto record = challenge("a");
     m_clock.advance(9 * 24h);
@@ -80,7 +80,7 @@ TEST_F(ChallengeMilestoneManagerTest, ActivatesAndPersistsARecord)
 
     record.currentDay = 10;
     EXPECT_EQ(m_manager.record("a"), record); // not aligned, its time of change as given
-    EXPECT_EQ(m_manager.activeChallenge()(), ChallengeProgressSnapshot::of(record, "Keep going"));
+    EXPECT_EQ(m_manager.activeChallenge(), ChallengeProgressSnapshot::of(record, "Keep going"));
     EXPECT_TRUE(
         m_manager.activeChallengeContextText()->contains("- Last coaching note: Keep going"));
 }
@@ -97,8 +97,8 @@ TEST_F(ChallengeMilestoneManagerTest, FocusesActiveChallengesOnly)
     takePersisted();
     m_clock.advance(8 * 24h);
     EXPECT_TRUE(m_manager.setFocus("a"));
-    EXPECT_EQ(m_manager.activeChallenge()()->phaseInsight, "Note"); // the note of the one before
-    EXPECT_EQ(m_manager.activeChallenge()()->activeCheckpointID, "make");
+    EXPECT_EQ(m_manager.activeChallenge()->phaseInsight, "Note"); // the note of the one before
+    EXPECT_EQ(m_manager.activeChallenge()->activeCheckpointID, "make");
     EXPECT_EQ(m_manager.record("a")->updatedAt, m_clock.now());
     EXPECT_EQ(takePersisted(), QStringList("a"));
 }
@@ -109,8 +109,8 @@ TEST_F(ChallengeMilestoneManagerTest, ListsTheCurrentChallengeFirstAndTheOthersB
     done.status = ChallengeStatus::Completed;
     m_manager.loadRecords({challenge("b", "Banana"), challenge("c", "cherry"), done});
     m_manager.activate(challenge("z", "Zebra"), std::nullopt);
-    EXPECT_EQ(ids(m_manager.allChallenges()), QStringList({"z", "done", "b", "c"}));
-    EXPECT_EQ(ids(m_manager.availableChallenges()), QStringList({"z", "b", "c"}));
+    EXPECT_EQ(ids(m_manager.allChallenges), QStringList({"z", "done", "b", "c"}));
+    EXPECT_EQ(ids(m_manager.availableChallenges), QStringList({"z", "b", "c"}));
 }
 
 TEST_F(ChallengeMilestoneManagerTest, TakesInTheServersList)
@@ -124,7 +124,7 @@ TEST_F(ChallengeMilestoneManagerTest, TakesInTheServersList)
         titled("older", "local", 1h), titled("alone", "local", 1h)});
 
     QStringList currents;
-    const auto observation = m_manager.activeChallenge().observeChanges(
+    const auto observation = m_manager.activeChallenge.observeChanges(
         [&](const auto& current) { currents << (current ? current->challengeID : "none"); });
     m_manager.loadRecords({titled("newer", "server", 1h), titled("same", "server", 1h),
         titled("older", "server", 3h)});
@@ -144,9 +144,9 @@ TEST_F(ChallengeMilestoneManagerTest, AppliesServerRecords)
     takePersisted();
     m_manager.applyServerRecord(challenge("b"), PhaseInsight::Keep);
     EXPECT_EQ(currentID(), "b");
-    EXPECT_EQ(m_manager.activeChallenge()()->phaseInsight, "Note");
+    EXPECT_EQ(m_manager.activeChallenge()->phaseInsight, "Note");
     m_manager.applyServerRecord(challenge("b"), PhaseInsight::Drop);
-    EXPECT_FALSE(m_manager.activeChallenge()()->phaseInsight);
+    EXPECT_FALSE(m_manager.activeChallenge()->phaseInsight);
 
     m_manager.applyServerRecord(challenge("a", ChallengeStatus::Paused), PhaseInsight::Keep);
     EXPECT_EQ(currentID(), "b");
@@ -168,11 +168,11 @@ TEST_F(ChallengeMilestoneManagerTest, ALateSyncReplyLeavesTheFocus)
     m_manager.applySyncReply(reply);
     EXPECT_EQ(currentID(), "b");
     EXPECT_EQ(m_manager.record("a")->title, "From the server");
-    EXPECT_EQ(m_manager.allChallenges()()[1].title, "From the server");
+    EXPECT_EQ(m_manager.allChallenges()[1].title, "From the server");
 
     m_manager.applySyncReply(challenge("b", "Current"));
-    EXPECT_EQ(m_manager.activeChallenge()()->title, "Current");
-    EXPECT_EQ(m_manager.activeChallenge()()->phaseInsight, "Note");
+    EXPECT_EQ(m_manager.activeChallenge()->title, "Current");
+    EXPECT_EQ(m_manager.activeChallenge()->phaseInsight, "Note");
     m_manager.applySyncReply(challenge("b", ChallengeStatus::Archived));
     EXPECT_EQ(currentID(), "");
     m_manager.applySyncReply(reply); // nothing else is current
@@ -186,15 +186,15 @@ TEST_F(ChallengeMilestoneManagerTest, MovesOnWithTheDay)
     takePersisted();
     int changes = 0;
     const auto observation =
-        m_manager.activeChallenge().observeChanges([&](const auto&) { ++changes; });
+        m_manager.activeChallenge.observeChanges([&](const auto&) { ++changes; });
     m_clock.advance(11h);
     m_manager.refreshCurrentDay();
     EXPECT_EQ(changes, 0);
     m_clock.advance(2h);
     m_manager.refreshCurrentDay();
     EXPECT_EQ(changes, 1);
-    EXPECT_EQ(m_manager.activeChallenge()()->currentDay, 2);
-    EXPECT_EQ(m_manager.activeChallenge()()->phaseInsight, "Note");
+    EXPECT_EQ(m_manager.activeChallenge()->currentDay, 2);
+    EXPECT_EQ(m_manager.activeChallenge()->phaseInsight, "Note");
     EXPECT_EQ(takePersisted(), QStringList());
 }
 
@@ -206,7 +206,7 @@ TEST_F(ChallengeMilestoneManagerTest, PausesAndResumes)
     m_manager.pause("a");
     EXPECT_EQ(m_focusWhenPersisted, "a"); // the server's copy goes first
     EXPECT_EQ(currentID(), "");
-    EXPECT_EQ(ids(m_manager.availableChallenges()), QStringList("a"));
+    EXPECT_EQ(ids(m_manager.availableChallenges), QStringList("a"));
     EXPECT_EQ(m_manager.record("a")->pausedAt, m_clock.now());
     EXPECT_EQ(m_manager.record("a")->activeCheckpointID, "make");
 
@@ -218,7 +218,7 @@ TEST_F(ChallengeMilestoneManagerTest, PausesAndResumes)
 
     m_manager.resume("a");
     EXPECT_EQ(currentID(), "a");
-    EXPECT_EQ(m_manager.activeChallenge()()->currentDay, 9);
+    EXPECT_EQ(m_manager.activeChallenge()->currentDay, 9);
     EXPECT_EQ(m_manager.record("a")->totalPausedDuration, 5 * 86400);
     EXPECT_EQ(takePersisted(), QStringList({"a", "a"}));
 }
@@ -229,7 +229,7 @@ TEST_F(ChallengeMilestoneManagerTest, ArchivesAndRestores)
     m_clock.advance(2 * 24h);
     m_manager.archive("a");
     EXPECT_EQ(currentID(), "");
-    EXPECT_EQ(ids(m_manager.availableChallenges()), QStringList());
+    EXPECT_EQ(ids(m_manager.availableChallenges), QStringList());
     takePersisted();
     m_manager.resume("a"); // only sent again
     EXPECT_EQ(currentID(), "");
@@ -244,7 +244,7 @@ TEST_F(ChallengeMilestoneManagerTest, ArchivesAndRestores)
     EXPECT_EQ(takePersisted(), QStringList());
     m_clock.advance(24h);
     m_manager.resume("a");
-    EXPECT_EQ(m_manager.activeChallenge()()->currentDay, 3);
+    EXPECT_EQ(m_manager.activeChallenge()->currentDay, 3);
 }
 
 TEST_F(ChallengeMilestoneManagerTest, RestoresAnAbandonedChallengeAtItsLastChange)
@@ -287,9 +287,9 @@ TEST_F(ChallengeMilestoneManagerTest, StartingAgainKeepsTheProgressOfActiveAndPa
         known.completedStepIDs = {"plan-1"};
         manager.loadRecords({known});
         manager.startChallenge(challenge("a"));
-        ASSERT_TRUE(manager.activeChallenge()());
-        EXPECT_EQ(manager.activeChallenge()()->status, ChallengeStatus::Active);
-        EXPECT_EQ(manager.activeChallenge()()->completedStepCount(), keepsProgress ? 1 : 0)
+        ASSERT_TRUE(manager.activeChallenge());
+        EXPECT_EQ(manager.activeChallenge()->status, ChallengeStatus::Active);
+        EXPECT_EQ(manager.activeChallenge()->completedStepCount(), keepsProgress ? 1 : 0)
             << nameOf(status).toStdString();
     }
 }
@@ -311,7 +311,7 @@ TEST_F(ChallengeMilestoneManagerTest, NotesProgress)
     EXPECT_EQ(record.updatedAt, m_clock.now());
     EXPECT_EQ(record.currentDay, 1); // by the calendar,
     EXPECT_EQ(record.activeMilestoneNumber, 2); // though the reported day chose the milestone
-    EXPECT_FALSE(m_manager.activeChallenge()()->phaseInsight);
+    EXPECT_FALSE(m_manager.activeChallenge()->phaseInsight);
     EXPECT_EQ(takePersisted(), QStringList("a"));
 }
 
@@ -320,7 +320,7 @@ TEST_F(ChallengeMilestoneManagerTest, ForgetsEverything)
     m_manager.activate(challenge("a"), std::nullopt);
     m_manager.clearCurrentChallenge(Lists::Refresh);
     EXPECT_EQ(currentID(), "");
-    EXPECT_EQ(ids(m_manager.allChallenges()), QStringList());
+    EXPECT_EQ(ids(m_manager.allChallenges), QStringList());
     EXPECT_FALSE(m_manager.record("a"));
 }
 
@@ -332,11 +332,11 @@ TEST_F(ChallengeMilestoneManagerTest, WorksOnAFolder)
     m_clock.advance(7 * 24h);
 
     ChallengeMilestoneManager manager(m_clock, store);
-    EXPECT_EQ(manager.activeChallenge()()->activeMilestoneNumber, 2);
+    EXPECT_EQ(manager.activeChallenge()->activeMilestoneNumber, 2);
     manager.clearCurrentChallenge(Lists::Empty);
-    EXPECT_TRUE(manager.allChallenges()().empty());
+    EXPECT_TRUE(manager.allChallenges().empty());
     manager.clearCurrentChallenge(Lists::Refresh);
-    EXPECT_EQ(ids(manager.allChallenges()), QStringList("a"));
+    EXPECT_EQ(ids(manager.allChallenges), QStringList("a"));
     EXPECT_TRUE(manager.setFocus("a"));
     EXPECT_EQ(store.loadActiveChallengeID(), "a");
     manager.pause("a");

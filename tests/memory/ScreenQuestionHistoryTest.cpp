@@ -84,6 +84,7 @@ TEST(ScreenQuestionHistory, GroupsThreadsNewestFirst)
     EXPECT_EQ(groups[0].id, other);
     EXPECT_EQ(groups[0].titleText, "Thread b");
     EXPECT_EQ(groups[0].latestAskedAt(), ten.addSecs(180));
+    EXPECT_LT(ScreenQuestionHistoryThreadGroup().latestAskedAt(), ten.addYears(-1000));
     EXPECT_EQ(questions(groups[0].entries), QStringList({"b", "d"}));
     EXPECT_EQ(questions(groups[1].entries), QStringList({"c", "a"}));
 }

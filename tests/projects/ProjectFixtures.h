@@ -1,6 +1,7 @@
 #pragma once
 
 #include "projects/QuillfernProjectStore.h"
+#include "support/Writable.h"
 
 // Small records for the tests. Ids are made from numbers, times are minutes after nine o'clock.
 

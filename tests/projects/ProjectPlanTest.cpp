@@ -13,8 +13,9 @@ class ProjectPlan : public testing::Test {
 protected:
     ProjectPlan()
     {
-        store.projects.set({project(1, "Garden", 0)});
-        store.sessions.set({session(11, 1, "Session 1", 0), session(12, 1, "Session 2", 5)});
+        writable(store.projects).set({project(1, "Garden", 0)});
+        writable(store.sessions)
+            .set({session(11, 1, "Session 1", 0), session(12, 1, "Session 2", 5)});
     }
     std::optional<QuillfernProjectMessage> record(const Items& previous, const Items& updated)
     {
@@ -25,7 +26,7 @@ protected:
 
 TEST_F(ProjectPlan, IsReplacedAsAWhole)
 {
-    store.planItems.set({planItem(1, 1, "Old", 0), planItem(2, 2, "Other", 0)});
+    writable(store.planItems).set({planItem(1, 1, "Old", 0), planItem(2, 2, "Other", 0)});
     const auto kept = replacePlanItems(store,
         {planItem(5, 9, "Plant", 2, Status::Active), planItem(4, 9, "Dig", 1, Status::Active),
             planItem(3, 9, " ", 0, Status::Active)},
@@ -73,7 +74,7 @@ TEST_F(ProjectPlan, FollowsItsChallenge)
     for (const Case& c : cases)
         items.push_back(planItem(
             100 + int(items.size()), 1, "Item", qint64(items.size()), Status::Blocked, c.metadata));
-    store.planItems.set(items);
+    writable(store.planItems).set(items);
 
     const auto changed = applyChallengeProgress(store, record, at(60));
     ASSERT_TRUE(changed);
@@ -104,7 +105,7 @@ TEST_F(ProjectPlan, ShowsNineStepsAroundTheActiveOne)
         for (int index = 0; index < c.count; ++index)
             items.push_back(planItem(index, 1, "Item", index));
         items[c.active].status = Status::Active;
-        store.planItems.set(items);
+        writable(store.planItems).set(items);
         const auto plan = workingPlan(store, uuid(1), at(60));
         ASSERT_TRUE(plan);
         EXPECT_EQ(plan->steps.size(), c.steps);
@@ -123,7 +124,7 @@ TEST_F(ProjectPlan, BecomesAWorkingPlan)
         planItem(5, 1, "Plant", 1, Status::Active, {{"working_plan_title", " Spring \n work "}}),
         planItem(6, 1, "Water", 2, Status::Active, {{"challenge_id", "c"}})};
     items[1].detail = "Beans";
-    store.planItems.set(items);
+    writable(store.planItems).set(items);
     auto plan = workingPlan(store, uuid(1), at(60));
     ASSERT_TRUE(plan);
     EXPECT_EQ(*plan,
@@ -146,22 +147,23 @@ TEST_F(ProjectPlan, BecomesAWorkingPlan)
     store.updateProject(uuid(1), [](auto& project) { project.sourceSlug.reset(); });
     EXPECT_EQ(workingPlan(store, uuid(1), at(60))->sourceChallengeID, "c");
 
-    store.planItems.set({planItem(4, 1, "Dig", 0)});
+    writable(store.planItems).set({planItem(4, 1, "Dig", 0)});
     EXPECT_FALSE(workingPlan(store, uuid(1), at(60))) << "nothing is active";
 }
 
 TEST_F(ProjectPlan, TellsItsProgress)
 {
     EXPECT_EQ(planProgressText(store, uuid(1)), "No plan yet");
-    store.planItems.set({planItem(1, 1, "a", 0, Status::Done), planItem(2, 1, "b", 1, Status::Done),
-        planItem(3, 1, "c", 2, Status::Skipped), planItem(4, 1, "d", 3, Status::Blocked)});
+    writable(store.planItems)
+        .set({planItem(1, 1, "a", 0, Status::Done), planItem(2, 1, "b", 1, Status::Done),
+            planItem(3, 1, "c", 2, Status::Skipped), planItem(4, 1, "d", 3, Status::Blocked)});
     EXPECT_EQ(planProgressText(store, uuid(1)), "3 of 4 plan items complete");
 }
 
 TEST_F(ProjectPlan, TellsWhatWasCheckedOff)
 {
     store.updateProject(uuid(1), [](auto& project) { project.activeSessionID = uuid(11); });
-    store.messages.set({message(1, 11, 6, "earlier")});
+    writable(store.messages).set({message(1, 11, 6, "earlier")});
     const Items before{planItem(1, 1, "Dig", 0), planItem(2, 1, "Plant", 1, Status::Active),
         planItem(3, 1, "Water", 2)};
     Items after = before;
@@ -267,7 +269,7 @@ TEST_F(ProjectPlan, GoesToAnActiveSessionOfTheProject)
     const Items items{planItem(1, 1, "a", 0)};
     store.updateProject(uuid(1), [](auto& project) { project.activeSessionID = uuid(99); });
     EXPECT_EQ(record({}, items)->sessionID, uuid(12)) << "the latest";
-    store.sessions.set({});
+    writable(store.sessions).set({});
     EXPECT_FALSE(record({}, items));
 }
 

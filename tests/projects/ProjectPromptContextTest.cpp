@@ -7,7 +7,7 @@ namespace {
 
 class ProjectPromptContext : public testing::Test {
 protected:
-    ProjectPromptContext() { store.projects.set({project(1, "Garden", 0)}); }
+    ProjectPromptContext() { writable(store.projects).set({project(1, "Garden", 0)}); }
     QString text() const { return promptContextText(store, selection).value_or("none"); }
     QuillfernProjectStore store;
     const QuillfernProjectSelection selection{uuid(1), uuid(11)};
@@ -17,12 +17,13 @@ TEST_F(ProjectPromptContext, HoldsPlanAndMessages)
 {
     store.updateProject(uuid(1), [](auto& project) { project.summary = " "; });
     for (int index = 14; index >= 0; --index)
-        store.planItems.change([&](auto& items) {
+        writable(store.planItems).change([&](auto& items) {
             items.push_back(planItem(index, 1, "Item " + QString::number(index), index));
         });
     auto answer = message(2, 11, 2, "Yes,\nclay.");
     answer.role = QuillfernProjectMessageRole::Assistant;
-    store.messages.set({answer, message(1, 11, 1, "Is it clay?"), message(3, 12, 0, "Elsewhere")});
+    writable(store.messages)
+        .set({answer, message(1, 11, 1, "Is it clay?"), message(3, 12, 0, "Elsewhere")});
     EXPECT_EQ(text(), R"(Current project: Garden
 
 Project summary:  
@@ -50,9 +51,9 @@ clay.)");
 TEST_F(ProjectPromptContext, NeedsAProjectAndASession)
 {
     EXPECT_EQ(text(), "Current project: Garden\n\nProject plan: None.");
-    store.selectedProjectID.set(uuid(1));
+    writable(store.selectedProjectID).set(uuid(1));
     EXPECT_FALSE(promptContextText(store));
-    store.selectedSessionID.set(uuid(11));
+    writable(store.selectedSessionID).set(uuid(11));
     EXPECT_EQ(promptContextText(store), text());
     EXPECT_FALSE(promptContextText(store, QuillfernProjectSelection{uuid(9), uuid(11)}));
 }
@@ -60,7 +61,7 @@ TEST_F(ProjectPromptContext, NeedsAProjectAndASession)
 TEST_F(ProjectPromptContext, GivesTheOlderOfTheLastEightMessagesTheirRoomFirst)
 {
     for (int index = 0; index < 10; ++index)
-        store.messages.change([&](auto& messages) {
+        writable(store.messages).change([&](auto& messages) {
             messages.push_back(message(index, 11, index, QString(1000, QChar('a' + index))));
             messages.back().role = QuillfernProjectMessageRole::Assistant;
         });

@@ -14,14 +14,15 @@ class ProjectStore : public testing::Test {
 protected:
     ProjectStore()
     {
-        store.projects.set({project(2, "Boat", 10), project(1, "Garden", 20)});
-        store.sessions.set({session(11, 1, "Session 1", 5), session(12, 1, "Session 4", 15),
-            session(21, 2, "Hull", 30)});
+        writable(store.projects).set({project(2, "Boat", 10), project(1, "Garden", 20)});
+        writable(store.sessions)
+            .set({session(11, 1, "Session 1", 5), session(12, 1, "Session 4", 15),
+                session(21, 2, "Hull", 30)});
     }
     void select(int projectID, int sessionID)
     {
-        store.selectedProjectID.set(uuid(projectID));
-        store.selectedSessionID.set(uuid(sessionID));
+        writable(store.selectedProjectID).set(uuid(projectID));
+        writable(store.selectedSessionID).set(uuid(sessionID));
     }
     void archiveProject(int id)
     {
@@ -29,7 +30,7 @@ protected:
     }
     void archiveSession(int id)
     {
-        store.sessions.change([&](auto& sessions) {
+        writable(store.sessions).change([&](auto& sessions) {
             std::ranges::find(sessions, uuid(id), &QuillfernProjectSession::id)->status =
                 archivedSession;
         });
@@ -86,6 +87,36 @@ TEST_F(ProjectStore, CreatesAProjectWhenTheLatestHasNoActiveSession)
     EXPECT_EQ(empty.selectedSession()->title, "Session 1");
 }
 
+TEST_F(ProjectStore, AddsAProjectWithItsPlan)
+{
+    const auto active = QuillfernProjectPlanItemStatus::Active;
+    const auto selection = store.addProject({.title = " ", .sourceSlug = " shed "}, at(60),
+        {planItem(42, 1, "Roof", 1, active), planItem(41, 1, "Floor", 0)});
+    expectSelected(selection.projectID, selection.sessionID);
+    const auto& added = store.projects()[0];
+    EXPECT_EQ(added.id, selection.projectID);
+    EXPECT_EQ(added.title, "Untitled project");
+    EXPECT_EQ(added.sourceSlug, "shed");
+    EXPECT_EQ(added.activeSessionID, selection.sessionID);
+    EXPECT_EQ(added.activePlanItemID, uuid(42));
+    EXPECT_EQ(store.sessions()[0].id, selection.sessionID);
+    EXPECT_EQ(titles(store.planItemsForProject(added.id)), QStringList({"Floor", "Roof"}));
+}
+
+TEST_F(ProjectStore, AppendsMessagesWithoutCopyingTheOthers)
+{
+    writable(store.messages).set({message(1, 11, 0, "first")});
+    writable(store.messages).change([](auto& list) { list.reserve(10); });
+    const auto* first = store.messages().data();
+    std::size_t told = 0;
+    const auto observation =
+        store.messages.observeChanges([&](const auto& messages) { told = messages.size(); });
+    store.addMessages({message(2, 11, 1, "second"), message(3, 11, 2, "third")});
+    EXPECT_EQ(told, 3u);
+    EXPECT_EQ(store.messages()[2].text, "third");
+    EXPECT_EQ(store.messages().data(), first);
+}
+
 TEST_F(ProjectStore, SelectsOnlyWhatBelongsTogether)
 {
     EXPECT_FALSE(store.selectProject(uuid(1), uuid(21)));
@@ -134,8 +165,9 @@ TEST_F(ProjectStore, NumbersNewSessions)
 TEST_F(ProjectStore, NumbersNewMessages)
 {
     EXPECT_EQ(store.nextMessageSequence(uuid(11)), 0);
-    store.messages.set({message(1, 11, 2, "a"), message(2, 11, 7, "b"), message(3, 11, 3, "c"),
-        message(4, 12, std::numeric_limits<qint64>::max(), "d"), message(5, 21, -4, "e")});
+    writable(store.messages)
+        .set({message(1, 11, 2, "a"), message(2, 11, 7, "b"), message(3, 11, 3, "c"),
+            message(4, 12, std::numeric_limits<qint64>::max(), "d"), message(5, 21, -4, "e")});
     EXPECT_EQ(store.nextMessageSequence(uuid(11)), 8);
     EXPECT_EQ(store.nextMessageSequence(uuid(12)), std::numeric_limits<qint64>::max());
     EXPECT_EQ(store.nextMessageSequence(uuid(21)), -3);
@@ -143,8 +175,10 @@ TEST_F(ProjectStore, NumbersNewMessages)
 
 TEST_F(ProjectStore, CleansGivenTexts)
 {
-    const auto updated = store.updateProjectDetails(uuid(1), " ", "one\n\ntwo",
-        QuillfernProjectSourceType::Generated, "", {{" soil ", " clay\n"}, {"sun", " "}}, at(60));
+    const auto updated = store.updateProjectDetails(uuid(1),
+        {" ", "one\n\ntwo", QuillfernProjectSourceType::Generated, "",
+            {{" soil ", " clay\n"}, {"sun", " "}}},
+        at(60));
     ASSERT_TRUE(updated);
     EXPECT_EQ(updated->title, "Untitled project");
     EXPECT_EQ(updated->summary, "one two");
@@ -161,7 +195,7 @@ TEST_F(ProjectStore, CleansGivenTexts)
 
 TEST_F(ProjectStore, FinishesALiveRun)
 {
-    store.liveRuns.set({{.id = uuid(31), .projectID = uuid(1), .sessionID = uuid(11)}});
+    writable(store.liveRuns).set({{.id = uuid(31), .projectID = uuid(1), .sessionID = uuid(11)}});
     EXPECT_TRUE(store.hasResumableActivity(uuid(1)));
     EXPECT_FALSE(store.hasResumableActivity(uuid(2)));
     EXPECT_FALSE(store.finishLiveRun(uuid(9), at(60), "", {}));
@@ -188,8 +222,8 @@ TEST(ProjectStoreAutoRename, NamesOnlyWhatStillHasItsFirstTitles)
         QuillfernProjectStore store;
         auto renamed = project(1, c.projectTitle, 0);
         renamed.sourceType = c.sourceType;
-        store.projects.set({renamed});
-        store.sessions.set({session(11, 1, c.sessionTitle, 0)});
+        writable(store.projects).set({renamed});
+        writable(store.sessions).set({session(11, 1, c.sessionTitle, 0)});
         if (c.hasSecondSession) store.createSession(uuid(1), "Second", at(1));
         return store.autoRenameIfNeeded({uuid(1), uuid(11)}, c.text, at(60));
     };
@@ -219,8 +253,8 @@ TEST(SessionNumber, IsReadFromWholeNumbersOnly)
 TEST_F(ProjectStore, TakesOverWhatTheServerHolds)
 {
     select(2, 21);
-    store.planItems.set({planItem(41, 1, "Dig", 0), planItem(42, 2, "Hull", 0)});
-    store.messages.set({message(51, 12, 0, "kept"), message(52, 21, 0, "gone")});
+    writable(store.planItems).set({planItem(41, 1, "Dig", 0), planItem(42, 2, "Hull", 0)});
+    writable(store.messages).set({message(51, 12, 0, "kept"), message(52, 21, 0, "gone")});
     store.applyServerProjects(
         {project(3, "Shed", 5), project(1, "Garden", 20), project(4, " ", 90)},
         {session(12, 1, "Session 4", 15), session(31, 3, "\t", 1)},
@@ -244,8 +278,9 @@ TEST_F(ProjectStore, TakesOverWhatTheServerHolds)
 
 TEST_F(ProjectStore, ReplacesTheSessionsOfAProject)
 {
-    store.messages.set({message(51, 11, 0, "gone"), message(52, 21, 0, "kept"),
-        message(53, 99, 0, "of no session")});
+    writable(store.messages)
+        .set({message(51, 11, 0, "gone"), message(52, 21, 0, "kept"),
+            message(53, 99, 0, "of no session")});
     store.replaceSessions({session(13, 1, "New", 50), session(14, 1, "", 60)}, uuid(1));
     EXPECT_EQ(titles(store.sessions()), QStringList({"New", "Hull"}));
     ASSERT_EQ(store.messages().size(), 1u);
@@ -254,7 +289,7 @@ TEST_F(ProjectStore, ReplacesTheSessionsOfAProject)
 
 TEST_F(ProjectStore, ReplacesTheMessagesOfASession)
 {
-    store.messages.set({message(51, 11, 0, "old"), message(52, 12, 0, "other")});
+    writable(store.messages).set({message(51, 11, 0, "old"), message(52, 12, 0, "other")});
     auto event = message(53, 11, 2, "");
     event.kind = QuillfernProjectMessageKind::SystemEvent;
     store.replaceMessages({event, message(54, 11, 3, " \n"), message(55, 11, 1, "new")}, uuid(11));
@@ -268,8 +303,8 @@ TEST_F(ProjectStore, ReplacesTheMessagesOfASession)
 TEST_F(ProjectStore, RemovesAProjectWithAllThatBelongsToIt)
 {
     select(1, 12);
-    store.messages.set({message(51, 11, 0, "a")});
-    store.planItems.set({planItem(41, 1, "Dig", 0), planItem(42, 2, "Hull", 0)});
+    writable(store.messages).set({message(51, 11, 0, "a")});
+    writable(store.planItems).set({planItem(41, 1, "Dig", 0), planItem(42, 2, "Hull", 0)});
     EXPECT_FALSE(store.removeProject(uuid(9)));
     EXPECT_TRUE(store.removeProject(store.projects()[1].id));
     EXPECT_EQ(titles(store.projects()), QStringList("Boat"));

@@ -44,16 +44,16 @@ int main(int argc, char** argv)
     BetaAccessManager account(AccountConfiguration(environment, configuration), settings, http,
         clock, analytics, makeDefaultTokenStore(environment, configuration), openInBrowser);
 
-    const Observation observations[] = {account.isGoogleSignedIn().observe([](bool value) {
+    const Observation observations[] = {account.isGoogleSignedIn.observe([](bool value) {
                                             print("isGoogleSignedIn", textOf(value));
                                         }),
-        account.emailInput().observe([](const QString& value) { print("emailInput", value); }),
-        account.isDeveloperModeEnabled().observe(
+        account.emailInput.observe([](const QString& value) { print("emailInput", value); }),
+        account.isDeveloperModeEnabled.observe(
             [](bool value) { print("isDeveloperModeEnabled", textOf(value)); }),
-        account.validationErrorMessage().observeChanges([](const std::optional<QString>& value) {
+        account.validationErrorMessage.observeChanges([](const std::optional<QString>& value) {
             print("validationErrorMessage", value.value_or(QString()));
         }),
-        account.isValidating().observeChanges([](bool value) {
+        account.isValidating.observeChanges([](bool value) {
             print("isValidating", textOf(value));
             if (!value) QCoreApplication::quit();
         })};
@@ -68,7 +68,7 @@ int main(int argc, char** argv)
             account.googleOAuthClient().handleCallback(*request);
     });
     account.signInWithGoogle();
-    if (account.isValidating()()) QGuiApplication::exec();
+    if (account.isValidating()) QGuiApplication::exec();
     instance.stopListening();
-    return account.validationErrorMessage()() ? 1 : 0;
+    return account.validationErrorMessage() ? 1 : 0;
 }

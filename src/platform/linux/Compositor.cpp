@@ -21,7 +21,7 @@ Compositor::Compositor()
                 | XCB_XFIXES_SELECTION_EVENT_MASK_SELECTION_CLIENT_CLOSE);
         qApp->installNativeEventFilter(this);
     }
-    m_isRunning.set(isDesktopComposed(connection));
+    isRunning.set(isDesktopComposed(connection));
 }
 
 bool Compositor::nativeEventFilter(const QByteArray& type, void* event, qintptr*)
@@ -29,8 +29,8 @@ bool Compositor::nativeEventFilter(const QByteArray& type, void* event, qintptr*
     if (type != "xcb_generic_event_t") return false;
     const auto* change = static_cast<xcb_xfixes_selection_notify_event_t*>(event);
     if ((change->response_type & ~0x80) == m_ownerChange && change->selection == m_selection)
-        if (const bool isRunning = isDesktopComposed(displayConnection());
-            isRunning != m_isRunning())
-            m_isRunning.set(isRunning);
+        if (const bool isComposed = isDesktopComposed(displayConnection());
+            isComposed != isRunning())
+            isRunning.set(isComposed);
     return false;
 }

@@ -301,11 +301,11 @@ TEST_F(SessionTest, ChallengeToolKeepsAPausedChallengesProgress)
     record.title = "Run";
     record.totalDays = 10;
     model().onChallengeMilestoneDirective(record);
-    ASSERT_TRUE(challenges.activeChallenge()());
+    ASSERT_TRUE(challenges.activeChallenge());
     challenges.pause("run");
-    EXPECT_FALSE(challenges.activeChallenge()());
+    EXPECT_FALSE(challenges.activeChallenge());
     model().onChallengeMilestoneDirective(record);
-    EXPECT_TRUE(challenges.activeChallenge()());
+    EXPECT_TRUE(challenges.activeChallenge());
 }
 
 }

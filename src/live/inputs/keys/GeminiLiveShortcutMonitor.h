@@ -29,12 +29,12 @@ public:
     std::function<void()> nextCardShortcutPublisher;
     std::function<void(ShortcutTransition)> geminiLivePushToTalkPublisher;
 
-    Published<bool> isGeminiLivePushToTalkPressed;
-    Published<bool> isPushToTalkAvailable;
-    Published<GeminiLiveHoldShortcut> holdShortcut;
-    Published<bool> isRecordingHoldShortcut;
-    Published<std::optional<QString>> holdShortcutRecordingPreviewText;
-    Published<std::optional<QString>> holdShortcutRecordingErrorText;
+    PublishedBy<GeminiLiveShortcutMonitor, bool> isGeminiLivePushToTalkPressed;
+    PublishedBy<GeminiLiveShortcutMonitor, bool> isPushToTalkAvailable;
+    PublishedBy<GeminiLiveShortcutMonitor, GeminiLiveHoldShortcut> holdShortcut;
+    PublishedBy<GeminiLiveShortcutMonitor, bool> isRecordingHoldShortcut;
+    PublishedBy<GeminiLiveShortcutMonitor, std::optional<QString>> holdShortcutRecordingPreviewText;
+    PublishedBy<GeminiLiveShortcutMonitor, std::optional<QString>> holdShortcutRecordingErrorText;
 
 private:
     void handleEvent(const KeyboardEvent& event);
