@@ -21,6 +21,7 @@ std::optional<QUrl> usableURL(const QProcessEnvironment& environment, const char
 
 std::optional<QUrl> defaultRedirectURL(const Configuration& build)
 {
+    if (!build.signInRedirect.isEmpty()) return build.signInRedirect;
     if (build.name.isEmpty()) return std::nullopt;
     QUrl url = build.website;
     url.setPath(build.name.endsWith("-dev") ? "/auth/dev/callback" : "/auth/callback");
@@ -37,6 +38,11 @@ AccountConfiguration::AccountConfiguration(
     , redirectURL(usableURL(environment, "SUPABASE_GOOGLE_REDIRECT_URL"))
     , callbackSchemes(build.name)
 {
+    if (!publishableKey && !build.supabasePublishableKey.isEmpty())
+        publishableKey = build.supabasePublishableKey;
+    // The build's page hands out codes for the build's own project only.
+    if (!authURL && !build.supabaseAuth.isEmpty() && supabaseURL == build.supabase)
+        authURL = build.supabaseAuth;
     if (!authURL) authURL = SupabaseAuthClient::authBaseURL(supabaseURL);
     if (!redirectURL) redirectURL = defaultRedirectURL(build);
 }

@@ -9,7 +9,7 @@ struct AccountConfiguration {
     AccountConfiguration(const QProcessEnvironment& environment, const Configuration& build);
 
     QUrl supabaseURL;
-    std::optional<QString> publishableKey; // none is built in
+    std::optional<QString> publishableKey;
     std::optional<QUrl> authURL; // the sign-in page only; tokens always come from supabaseURL
     std::optional<QUrl> redirectURL;
     QStringList callbackSchemes;

@@ -20,6 +20,11 @@ struct Configuration {
     QUrl analytics{"https://analytics.quillfern.example"};
     QString analyticsToken; // none: no analytics
 
+    // How people sign in
+    QString supabasePublishableKey; // none: nobody can
+    QUrl supabaseAuth; // the sign-in page, where it isn't that of `supabase`
+    QUrl signInRedirect; // where it isn't the usual page of `website`
+
     // The providers of the models. Their sockets are reached on the same hosts.
     QUrl gemini{"https://generativelanguage.googleapis.com"};
     QUrl openAI{"https://api.openai.com"};

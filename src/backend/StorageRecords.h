@@ -1,6 +1,7 @@
 #pragma once
 
-// What the storage routes take and answer. Both sides of a route share these records.
+// What the storage routes take and answer, as this program sends and reads it. The local service
+// works on plain JSON: it has to follow when the form of a record changes.
 
 #include "challenges/ChallengeRecord.h"
 #include "memory/QuillfernUserProfileSnapshot.h"

@@ -1,5 +1,6 @@
 #include "HttpClient.h"
 
+#include <QNetworkInterface>
 #include <QNetworkReply>
 #include <QNetworkRequest>
 
@@ -23,6 +24,36 @@ HttpReply headOf(const QNetworkReply& reply)
     return {.status = reply.attribute(QNetworkRequest::HttpStatusCodeAttribute).toInt(),
         .contentType = reply.header(QNetworkRequest::ContentTypeHeader).toByteArray(),
         .announcedLength = length.isValid() ? length.toLongLong() : -1};
+}
+
+// Without a network, each host's name is unknown.
+bool hasNetwork()
+{
+    return std::ranges::any_of(QNetworkInterface::allInterfaces(), [](const auto& interface) {
+        const auto flags = interface.flags();
+        return flags.testFlag(QNetworkInterface::IsRunning)
+            && !flags.testFlag(QNetworkInterface::IsLoopBack);
+    });
+}
+
+HttpFailure::Kind kindOf(QNetworkReply::NetworkError error)
+{
+    switch (error) {
+    case QNetworkReply::OperationCanceledError: // by the transfer's time limit
+    case QNetworkReply::TimeoutError:
+        return HttpFailure::TimedOut;
+    case QNetworkReply::HostNotFoundError:
+        return hasNetwork() ? HttpFailure::HostUnreachable : HttpFailure::NetworkUnavailable;
+    case QNetworkReply::ConnectionRefusedError:
+        return HttpFailure::HostUnreachable;
+    case QNetworkReply::RemoteHostClosedError:
+    case QNetworkReply::TemporaryNetworkFailureError:
+    case QNetworkReply::NetworkSessionFailedError:
+    case QNetworkReply::UnknownNetworkError: // such as a network without a route
+        return HttpFailure::NetworkUnavailable;
+    default:
+        return HttpFailure::Other;
+    }
 }
 
 }
@@ -72,10 +103,10 @@ Task<HttpReply> HttpClient::stream(
         && (result.status < 400 || error == QNetworkReply::OperationCanceledError
             || error == QNetworkReply::RemoteHostClosedError);
     if (result.status == 0 || isBroken) {
-        const bool isTimeout =
-            error == QNetworkReply::OperationCanceledError || error == QNetworkReply::TimeoutError;
-        throw HttpFailure(
-            isTimeout ? QStringLiteral("The request timed out.") : reply->errorString(), isTimeout);
+        const HttpFailure::Kind kind = kindOf(error);
+        throw HttpFailure(kind == HttpFailure::TimedOut ? QStringLiteral("The request timed out.")
+                                                        : reply->errorString(),
+            kind);
     }
     receive();
     if (stop.stop_requested()) throw Cancelled{};

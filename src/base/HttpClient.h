@@ -28,15 +28,16 @@ struct HttpReply {
 // No complete reply came. A reply with an error status is none of these.
 class HttpFailure : public std::runtime_error {
 public:
-    HttpFailure(const QString& text, bool isTimeout)
-        : runtime_error(text.toStdString())
-        , m_isTimeout(isTimeout)
-    {
-    }
-    bool isTimeout() const { return m_isTimeout; }
+    enum Kind {
+        TimedOut,
+        NetworkUnavailable, // there is none, or the connection was lost
+        HostUnreachable, // its name is unknown, or nobody answers there
+        Other
+    };
 
-private:
-    bool m_isTimeout;
+    HttpFailure(const QString& text, Kind kind) : runtime_error(text.toStdString()), kind(kind) { }
+
+    const Kind kind;
 };
 
 // Redirects are never followed, so that a token or a key can't travel to another host: a 3xx is a

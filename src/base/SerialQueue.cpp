@@ -31,6 +31,13 @@ void SerialQueue::runBlocking(const Work& work)
     result.get();
 }
 
+bool SerialQueue::finish(std::chrono::milliseconds limit)
+{
+    const auto reached = std::make_shared<std::promise<void>>();
+    add([reached] { reached->set_value(); });
+    return reached->get_future().wait_for(limit) == std::future_status::ready;
+}
+
 void SerialQueue::run()
 {
     std::unique_lock lock(m_mutex);

@@ -8,7 +8,7 @@
 #include <thread>
 
 // A thread that runs one piece of work after the other, in the order of arrival. Destroying it
-// lets the running piece finish and drops the others.
+// lets the running piece finish and drops the others; finish() before it keeps them.
 class SerialQueue {
 public:
     using Work = std::function<void()>;
@@ -19,6 +19,8 @@ public:
     void add(Work work, std::chrono::milliseconds delay = {});
     // Waits until `work` has run and passes its exception on. Never call it from the queue itself.
     void runBlocking(const Work& work);
+    // Waits until all that is due has run, at most as long as the limit. True when it has.
+    bool finish(std::chrono::milliseconds limit);
 
 private:
     using Clock = std::chrono::steady_clock;

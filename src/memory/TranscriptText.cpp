@@ -23,7 +23,8 @@ QString sanitizedTranscriptChunk(const QString& text)
 
 QString mergedTranscriptText(const QString& existing, const QString& incoming)
 {
-    if (existing.endsWith(incoming)) return existing;
+    // "is" ends "This", but does not repeat it.
+    if ((' ' + existing).endsWith(' ' + incoming)) return existing;
     if (incoming.startsWith(existing)) return incoming;
 
     const QStringList said = existing.split(' ', Qt::SkipEmptyParts);

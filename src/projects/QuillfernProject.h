@@ -2,6 +2,9 @@
 
 // What the user's work is made of. A project has sessions, a session collects messages and live
 // runs, and a plan is a list of items. Records name each other by id only.
+//
+// A field that is added later must be optional or IfAbsent::KeepInitial: stored records lack it,
+// and one that can't be read makes its whole list unreadable.
 
 #include "base/Dates.h"
 #include "base/Ids.h"

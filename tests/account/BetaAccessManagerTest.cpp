@@ -167,4 +167,23 @@ TEST(AccountConfiguration, TakesWhatIsUsable)
         QUrl("https://quillfern.example/auth/dev/callback"));
 }
 
+TEST(AccountConfiguration, BuildMayCarryItsOwnValues)
+{
+    Configuration build;
+    build.supabasePublishableKey = "built in";
+    build.supabaseAuth = QUrl("https://sign-in.example/auth/v1");
+    build.signInRedirect = QUrl("https://sign-in.example/back");
+    const AccountConfiguration carried({}, build);
+    EXPECT_EQ(carried.publishableKey, "built in");
+    EXPECT_EQ(carried.authURL, build.supabaseAuth);
+    EXPECT_EQ(carried.redirectURL, build.signInRedirect);
+
+    QProcessEnvironment environment;
+    environment.insert("SUPABASE_PUBLISHABLE_KEY", "other");
+    environment.insert("SUPABASE_URL", "https://other.example");
+    const AccountConfiguration other(environment, build);
+    EXPECT_EQ(other.publishableKey, "other");
+    EXPECT_EQ(other.authURL, QUrl("https://other.example/auth/v1"));
+}
+
 }

@@ -1,10 +1,12 @@
 #include "base/Clock.h"
 #include "base/Published.h"
+#include "base/SerialQueue.h"
 
 #include <QEventLoop>
 #include <QPointer>
 #include <QScopeGuard>
 
+#include <future>
 #include <gtest/gtest.h>
 
 using namespace std::chrono_literals;
@@ -128,6 +130,20 @@ TEST(TaskQueue, RunsJobsInOrderAndPastAFailure)
         });
     clock.advance(10s);
     EXPECT_EQ(log, QStringList({"slow", "quick"}));
+}
+
+TEST(SerialQueue, FinishesItsWorkWithinALimit)
+{
+    QString ran;
+    std::promise<void> release;
+    SerialQueue queue;
+    queue.add([&] { release.get_future().wait(); });
+    queue.add([&] { ran += 'a'; });
+    queue.add([&] { ran += 'b'; }, 1h);
+    EXPECT_FALSE(queue.finish(1ms));
+    release.set_value();
+    EXPECT_TRUE(queue.finish(1min));
+    EXPECT_EQ(ran, "a") << "the other isn't due";
 }
 
 TEST(SystemClock, SleepsAndIsCancelled)

@@ -35,21 +35,33 @@ public:
 };
 
 // What a request came to, in words.
+QString outcomeOf(QUrl url, std::chrono::milliseconds timeout = 60s)
+{
+    HttpClient client;
+    return runTask([&](std::stop_token stop) -> Task<QString> {
+        try {
+            const HttpReply reply = co_await client.send({.url = url, .timeout = timeout}, stop);
+            co_return QString::number(reply.status) + " " + reply.body;
+        } catch (const HttpFailure& failure) {
+            switch (failure.kind) {
+            case HttpFailure::TimedOut:
+                co_return "timeout";
+            case HttpFailure::NetworkUnavailable:
+                co_return "network";
+            case HttpFailure::HostUnreachable:
+                co_return "host";
+            case HttpFailure::Other:
+                break;
+            }
+            co_return "other";
+        }
+    });
+}
 QString outcomeOf(QByteArray answer)
 {
     const ScriptedServer server(answer);
-    HttpClient client;
-    return runTask([&](std::stop_token stop) -> Task<QString> {
-        // Only silence has to run into the limit, however busy the machine is.
-        const std::chrono::milliseconds timeout = answer.isEmpty() ? 100ms : 60s;
-        try {
-            const HttpReply reply =
-                co_await client.send({.url = server.url(), .timeout = timeout}, stop);
-            co_return QString::number(reply.status) + " " + reply.body;
-        } catch (const HttpFailure& failure) {
-            co_return failure.isTimeout() ? "timeout" : "failure";
-        }
-    });
+    // Only silence has to run into the limit, however busy the machine is.
+    return outcomeOf(server.url(), answer.isEmpty() ? 100ms : 60s);
 }
 
 TEST(HttpClient, TellsStatusesFromFailures)
@@ -64,10 +76,12 @@ TEST(HttpClient, TellsStatusesFromFailures)
              {"HTTP/1.1 503 Busy\r\nContent-Length: 0\r\n\r\n", "503 "},
              {"HTTP/1.1 302 Found\r\nLocation: http://127.0.0.1:1/\r\nContent-Length: 0\r\n\r\n",
                  "302 "},
-             {"HTTP/1.1 200 OK\r\nContent-Length: 50\r\n\r\nhalf", "failure"},
-             {"HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n4\r\nhalf\r\n", "failure"},
-             {"garbage", "failure"}, {"", "timeout"}})
-        EXPECT_EQ(outcomeOf(answer), outcome) << answer;
+             {"HTTP/1.1 200 OK\r\nContent-Length: 50\r\n\r\nhalf", "network"},
+             {"HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n4\r\nhalf\r\n", "network"},
+             {"garbage", "network"}, {"", "timeout"}})
+        EXPECT_EQ(outcomeOf(QByteArray(answer)), outcome) << answer;
+    EXPECT_EQ(outcomeOf(QUrl("http://127.0.0.1:1")), "host") << "nobody listens there";
+    EXPECT_EQ(outcomeOf(QUrl("nothing://127.0.0.1")), "other");
 }
 
 TEST(HttpClient, StopAbortsTheRequest)

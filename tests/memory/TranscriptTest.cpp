@@ -18,7 +18,8 @@ TEST(Transcript, JoinsTheChunksOfAnUtterance)
             {"Hello", "there", "Hello there"}, {"Hello there", "there", "Hello there"},
             {"I want to", "to go home", "I want to go home"},
             {"I want to go home", "go home now", "I want to go home now"},
-            {"one two", "two one two", "one two one two"}})
+            {"one two", "two one two", "one two one two"}, {"This", "is", "This is"},
+            {"This is a", "a", "This is a"}, {"a banana", "ana", "a banana ana"}})
         EXPECT_EQ(mergedTranscriptText(first, second), merged);
 }
 
