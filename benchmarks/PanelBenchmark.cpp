@@ -17,7 +17,7 @@ double millisecondsSince1970()
 }
 
 struct Panel {
-    explicit Panel(WebPanelEngine& engine) : window(engine, "sample", controller)
+    explicit Panel(WebPanelEngine& engine) : window(engine, "sample", controller.page)
     {
         window.setPanelGeometry({400, 200, 320, 380});
         window.show();
@@ -61,16 +61,18 @@ double millisecondsToHandler(Panel& panel)
             receive(message);
             window.received = performance.timeOrigin + performance.now();
         }; 0)");
-    Json state = panel.controller.state;
-    for (int step = 0; step < 1000; ++step)
-        state["steps"].push_back({{"status", "pending"}, {"title", std::string(66, 'x')}});
+    panel.controller.state.change([](Json& state) {
+        for (int step = 0; step < 1000; ++step)
+            state["steps"].push_back({{"status", "pending"}, {"title", std::string(66, 'x')}});
+    });
+    int changes = 0;
 
     std::vector<double> times(21);
     for (double& time : times) {
-        state["version"] = state["version"].get<int>() + 1;
+        panel.controller.state.change([&](Json& state) { state["name"] = ++changes; });
         evaluate(host, "window.received = 0");
         const double start = millisecondsSince1970();
-        host.sendMessage("sample/state", state);
+        panel.controller.page.sendNow();
         waitForPage(host, "received");
         time = evaluate(host, "received").toDouble() - start;
     }

@@ -6,6 +6,8 @@
 
 #include <functional>
 
+class WebPanelHost;
+
 // What goes wrong between a page and the program. The page sees the text.
 class WebPanelError : public std::runtime_error {
 public:
@@ -39,4 +41,7 @@ public:
     // WebPanelError::unknownAction.
     virtual void handleWebPanelAction(
         const QString& type, const Json& payload, const WebPanelCompletion& completion) = 0;
+
+    // Told by the host whose page this is.
+    virtual void connectTo(WebPanelHost&) { }
 };

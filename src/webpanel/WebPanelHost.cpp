@@ -66,6 +66,7 @@ WebPanelHost::WebPanelHost(WebPanelEngine& engine, const QString& surface,
     m_dragOverlay->setParent(this);
     m_dragOverlay->raise();
     follow(*m_dragOverlay);
+    actionHandler.connectTo(*this);
 }
 
 WebPanelHost::~WebPanelHost()

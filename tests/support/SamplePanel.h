@@ -1,6 +1,7 @@
 #pragma once
 
 #include "webpanel/WebPanelHost.h"
+#include "webpanel/WebPanelPage.h"
 
 #include <QDeadlineTimer>
 #include <QEventLoop>
@@ -9,25 +10,28 @@
 #include <unistd.h>
 
 // The sample page's controller, for tests and benchmarks of the web panels.
-class SampleController : public WebPanelActionHandler {
+class SampleController {
 public:
-    Json state{{"version", 1}, {"appearanceMode", "vitesseLightSoft"}, {"locale", "en"},
-        {"name", "Ada"}, {"steps", Json::array()}};
-    std::vector<std::pair<QString, Json>> actions;
-
-    void handleWebPanelAction(
-        const QString& type, const Json& payload, const WebPanelCompletion& completion) override
+    SampleController()
     {
-        actions.emplace_back(type, payload);
-        if (type == "ready")
-            completion.succeed(state);
-        else if (type == "sample/press")
-            completion.succeed({{"count", 7}});
-        else if (type == "sample/close")
-            completion.succeed();
-        else
-            throw WebPanelError::unknownAction(type);
+        page.follow(state);
+        page.on("sample/close",
+            [this](const Json& payload) { actions.emplace_back("sample/close", payload); });
+        page.onRequest(
+            "sample/press", [this](const Json& payload, const WebPanelCompletion& completion) {
+                actions.emplace_back("sample/press", payload);
+                completion.succeed({{"count", 7}});
+            });
     }
+
+    QString lastAction() const { return actions.empty() ? QString() : actions.back().first; }
+
+    Published<Json> state{Json{{"name", "Ada"}, {"steps", Json::array()}}};
+    std::vector<std::pair<QString, Json>> actions;
+    Settings settings;
+    QuillfernAppearanceSettings appearance{settings};
+    SystemClock clock;
+    WebPanelPage page{"sample/state", [this] { return state(); }, appearance, clock};
 };
 
 // To be called before the application object is built. Chromium's sandbox refuses to work for root.

@@ -35,12 +35,10 @@ protected:
         QTest::mouseClick(target, Qt::LeftButton, {}, pointOf(host, element));
     }
 
-    QString lastAction() { return controller->actions.back().first; }
-
     std::vector<QUrl> opened;
     WebPanelEngine engine{PAGES, [this](const QUrl& url) { opened.push_back(url); }};
     std::unique_ptr<SampleController> controller = std::make_unique<SampleController>();
-    WebPanelHost host{engine, "sample", *controller};
+    WebPanelHost host{engine, "sample", controller->page};
 };
 
 TEST_F(WebPanelHostTest, APageShowsItsStateAndAsksForActions)
@@ -58,9 +56,9 @@ TEST_F(WebPanelHostTest, APageShowsItsStateAndAsksForActions)
         "document.querySelector('.failed')?.innerText"
         " == 'Unknown web panel action: sample/unheard-of'"));
 
-    controller->state.update({{"version", 3}, {"appearanceMode", "vitesseDarkSoft"},
-        {"locale", "zh-Hant-TW"}, {"name", "小\u2028明"}});
-    host.sendMessage("sample/state", controller->state);
+    host.sendMessage("sample/state",
+        {{"version", 3}, {"appearanceMode", "vitesseDarkSoft"}, {"locale", "zh-Hant-TW"},
+            {"name", "小\u2028明"}});
     EXPECT_TRUE(waitForPage(host, "document.body.innerText.includes('小\\u2028明，你好')"));
     EXPECT_EQ(evaluate(host, "document.documentElement.dataset.theme"), "dark");
     EXPECT_EQ(evaluate(host, "document.documentElement.lang"), "zh-Hant-TW");
@@ -82,8 +80,7 @@ TEST_F(WebPanelHostTest, AnswersEveryMessage)
             std::pair("sample/close", Json::object())},
         {"{type: 'sample/press', payload: {a: [null]}}", R"({"count":7})",
             std::pair("sample/press", Json{{"a", {nullptr}}})},
-        {"{type: 'DragRegions'}", "Unknown web panel action: DragRegions",
-            std::pair("DragRegions", Json::object())},
+        {"{type: 'DragRegions'}", "Unknown web panel action: DragRegions", {}},
         {"{payload: {}}", malformed, {}},
         {"{type: 4}", malformed, {}},
         {"'sample/close'", malformed, {}},
@@ -119,7 +116,7 @@ TEST_F(WebPanelHostTest, IsSilentOnceTornDown)
 
     other->tearDown();
     other->tearDown();
-    slow.completions[0].succeed(controller->state);
+    slow.completions[0].succeed(controller->state());
     evaluate(*other, "webkit.messageHandlers.quillfern.postMessage({type: 'late'}); 0");
     EXPECT_FALSE(evaluate(*other, "document.querySelector('.panel') !== null").toBool());
     EXPECT_EQ(slow.completions.size(), 1u);
@@ -189,7 +186,7 @@ TEST_F(WebPanelHostTest, TheHeadMovesTheWindowAndItsButtonsStayClickable)
     EXPECT_EQ(host.childAt(title), &overlay);
 
     click("document.querySelector('.head .tool')");
-    EXPECT_TRUE(waitUntil([&] { return lastAction() == "sample/close"; }));
+    EXPECT_TRUE(waitUntil([&] { return controller->lastAction() == "sample/close"; }));
 
     // No window manager moves windows here, so the view does it.
     const QPoint start = host.pos();

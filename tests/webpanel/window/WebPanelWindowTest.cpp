@@ -66,7 +66,7 @@ protected:
     Process other;
     WebPanelEngine engine{PAGES, [](const QUrl&) { }};
     SampleController controller;
-    WebPanelWindow window{engine, "sample", controller};
+    WebPanelWindow window{engine, "sample", controller.page};
 };
 
 TEST_F(WebPanelWindowTest, IsOpaqueUntilACompositorRuns)
@@ -114,12 +114,12 @@ TEST_F(WebPanelWindowTest, TheHeadMovesItAndAllElseStaysClickable)
     EXPECT_TRUE(waitUntil([&] { return window.panelGeometry().topLeft() == moved; }));
 
     click("document.querySelector('.head .tool')", moved);
-    EXPECT_TRUE(waitUntil([&] { return controller.actions.back().first == "sample/close"; }));
+    EXPECT_TRUE(waitUntil([&] { return controller.lastAction() == "sample/close"; }));
 
     click("document.querySelector('textarea')", moved);
     input({"type", "hello"});
     input({"key", "Return"});
-    EXPECT_TRUE(waitUntil([&] { return controller.actions.back().first == "sample/press"; }));
+    EXPECT_TRUE(waitUntil([&] { return controller.lastAction() == "sample/press"; }));
     EXPECT_EQ(controller.actions.back().second, (Json{{"words", "hello"}}));
 }
 
@@ -128,7 +128,7 @@ TEST_F(WebPanelWindowTest, IsNotZoomedByTheWheel)
     movePointer(inside);
     input({"keydown", "ctrl", "click", "4", "click", "4", "keyup", "ctrl"});
     click("document.querySelector('.head .tool')", panel.topLeft()); // comes after the wheel
-    EXPECT_TRUE(waitUntil([&] { return controller.actions.back().first == "sample/close"; }));
+    EXPECT_TRUE(waitUntil([&] { return controller.lastAction() == "sample/close"; }));
     EXPECT_EQ(window.host().webView().zoomFactor(), 1);
 }
 

@@ -1,0 +1,9 @@
+#include "WebUILocale.h"
+
+QString preferredWebUILocale(const QStringList& languages)
+{
+    const QString first = languages.value(0);
+    for (const char* traditional : {"zh-Hant", "zh-TW", "zh-HK", "zh-MO"})
+        if (first.startsWith(QLatin1String(traditional))) return "zh-Hant-TW";
+    return "en";
+}

@@ -1,0 +1,89 @@
+#include "WebPanelPage.h"
+
+#include "WebPanelHost.h"
+#include "app/WebUILocale.h"
+
+WebPanelPage::WebPanelPage(QString stateMessage, std::function<Json()> state,
+    const QuillfernAppearanceSettings& appearance, Clock& clock)
+    : m_stateMessage(std::move(stateMessage))
+    , m_gatherState(std::move(state))
+    , m_appearance(appearance)
+    , m_send(clock, [this] {
+        if (m_host && m_host->isVisible()) sendNow();
+    })
+{
+    follow(appearance.mode);
+    onRequest("ready", [this](const Json&, const WebPanelCompletion& completion) {
+        m_lastState = gather();
+        completion.succeed(withVersion(*m_lastState));
+    });
+}
+
+void WebPanelPage::stateChanged()
+{
+    // Most changes come in bursts. The first one counts, so that a steady stream is shown, too.
+    if (m_host && m_host->isVisible()) m_send.scheduleNoLaterThan(std::chrono::milliseconds(24));
+}
+
+void WebPanelPage::sendNow()
+{
+    m_send.cancel();
+    if (!m_host || !m_lastState) return;
+    Json state = gather();
+    if (state == *m_lastState) return;
+    m_lastState = std::move(state);
+    Json message = withVersion(*m_lastState);
+    if (onSending) onSending(message);
+    m_host->sendMessage(m_stateMessage, message);
+}
+
+void WebPanelPage::on(const QString& type, Handler handler)
+{
+    onRequest(type,
+        [handler = std::move(handler)](const Json& payload, const WebPanelCompletion& completion) {
+            handler(payload);
+            completion.succeed();
+        });
+}
+
+void WebPanelPage::onRequest(const QString& type, RequestHandler handler)
+{
+    m_handlers[type] = std::move(handler);
+}
+
+void WebPanelPage::handleWebPanelAction(
+    const QString& type, const Json& payload, const WebPanelCompletion& completion)
+{
+    const auto handler = m_handlers.find(type);
+    if (handler == m_handlers.end()) throw WebPanelError::unknownAction(type);
+    handler->second(payload, completion);
+}
+
+void WebPanelPage::connectTo(WebPanelHost& host)
+{
+    m_host = &host;
+    m_lastState.reset();
+    host.installEventFilter(this);
+}
+
+// What changed while the page was hidden goes out before its window is on the screen.
+bool WebPanelPage::eventFilter(QObject* watched, QEvent* event)
+{
+    if (watched == m_host && event->type() == QEvent::Show) sendNow();
+    return WebPanelActionHandler::eventFilter(watched, event);
+}
+
+Json WebPanelPage::gather() const
+{
+    Json state = m_gatherState();
+    state["appearanceMode"] = toJson(m_appearance.mode());
+    state["locale"] = toJson(preferredWebUILocale());
+    return state;
+}
+
+Json WebPanelPage::withVersion(const Json& state)
+{
+    Json versioned = state;
+    versioned["version"] = ++m_version;
+    return versioned;
+}

@@ -1,0 +1,61 @@
+#pragma once
+
+#include "WebPanelActionHandler.h"
+#include "app/QuillfernAppearanceSettings.h"
+#include "base/DelayedAction.h"
+
+#include <QPointer>
+
+// What a page shows, and what its actions do.
+//
+// The page gets one whole state: as the answer to its "ready", and again a moment after something
+// in it has changed, if the page can be seen then. A state that equals the last one isn't sent.
+class WebPanelPage : public WebPanelActionHandler {
+public:
+    // `state` gathers what the page shows. "version", "appearanceMode" and "locale" come by
+    // themselves.
+    WebPanelPage(QString stateMessage, std::function<Json()> state,
+        const QuillfernAppearanceSettings& appearance, Clock& clock);
+
+    // Published values that the state is made of.
+    template <typename... Values>
+    void follow(const Values&... values)
+    {
+        const auto changed = [this](const auto&) { stateChanged(); };
+        (m_observations.push_back(values.observeChanges(changed)), ...);
+    }
+    // For what isn't published.
+    void stateChanged();
+    // Without a wait, and to a hidden page, too: for one that is about to show.
+    void sendNow();
+
+    // What the page can ask for. on() answers with nothing, onRequest() with what the handler
+    // gives the completion, at once or later. An exception fails the action.
+    using Handler = std::function<void(const Json& payload)>;
+    using RequestHandler = std::function<void(const Json& payload, const WebPanelCompletion&)>;
+    void on(const QString& type, Handler handler);
+    void onRequest(const QString& type, RequestHandler handler);
+
+    // Called with each state message right before it is sent, "version" and all, and may add to it.
+    // Not for answers to "ready".
+    std::function<void(Json& state)> onSending;
+
+    void handleWebPanelAction(
+        const QString& type, const Json& payload, const WebPanelCompletion& completion) override;
+
+private:
+    void connectTo(WebPanelHost& host) override;
+    bool eventFilter(QObject* watched, QEvent* event) override;
+    Json gather() const;
+    Json withVersion(const Json& state);
+
+    const QString m_stateMessage;
+    const std::function<Json()> m_gatherState;
+    const QuillfernAppearanceSettings& m_appearance;
+    QPointer<WebPanelHost> m_host;
+    std::map<QString, RequestHandler> m_handlers;
+    std::optional<Json> m_lastState; // absent until the page has asked for it
+    std::int64_t m_version = 0;
+    std::vector<Observation> m_observations;
+    DelayedAction m_send;
+};

@@ -1,0 +1,88 @@
+#include "support/SamplePanel.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+
+class WebPanelPageTest : public testing::Test {
+protected:
+    WebPanelPageTest()
+    {
+        page.follow(name);
+        page.onSending = [this](Json& state) {
+            state["added"] = true;
+            sent.push_back(state);
+        };
+    }
+
+    Json ready()
+    {
+        Json answer;
+        page.handleWebPanelAction(
+            "ready", {}, WebPanelCompletion([&](const QString& value, const QString&) {
+                answer = Json::parse(value.toStdString());
+            }));
+        return answer;
+    }
+    static Json state(int version, const char* name)
+    {
+        return {{"name", name}, {"appearanceMode", "vitesseLightSoft"}, {"locale", "en"},
+            {"version", version}, {"added", true}};
+    }
+
+    ManualClock clock{QDateTime::currentDateTimeUtc()};
+    Settings settings;
+    QuillfernAppearanceSettings appearance{settings};
+    Published<QString> name{"Ada"};
+    std::vector<Json> sent;
+    WebPanelPage page{
+        "test/state", [this] { return Json{{"name", toJson(name())}}; }, appearance, clock};
+    WebPanelEngine engine{PAGES, [](const QUrl&) { }};
+    WebPanelHost host{engine, "none", page};
+};
+
+TEST_F(WebPanelPageTest, SendsAShortWhileAfterTheFirstOfManyChanges)
+{
+    host.show();
+    name.set("Bo"); // the page hasn't asked yet
+    clock.advance(1s);
+    EXPECT_THAT(sent, testing::IsEmpty());
+    EXPECT_EQ(ready().at("version"), 1);
+
+    name.set("Cy");
+    clock.advance(20ms);
+    name.set("Di");
+    clock.advance(3ms);
+    EXPECT_THAT(sent, testing::IsEmpty());
+    clock.advance(1ms);
+    EXPECT_THAT(sent, ElementsAre(state(2, "Di")));
+
+    name.set("Ed");
+    name.set("Di");
+    clock.advance(1s);
+    EXPECT_EQ(sent.size(), 1u);
+
+    appearance.setMode(QuillfernAppearanceMode::VitesseDarkSoft);
+    clock.advance(24ms);
+    EXPECT_EQ(sent.back().at("appearanceMode"), "vitesseDarkSoft");
+    EXPECT_EQ(ready().at("version"), 4);
+}
+
+TEST_F(WebPanelPageTest, AHiddenPageGetsItsStateWhenItShows)
+{
+    ready();
+    name.set("Bo");
+    clock.advance(1s);
+    EXPECT_THAT(sent, testing::IsEmpty());
+    host.show();
+    EXPECT_THAT(sent, ElementsAre(state(2, "Bo")));
+
+    name.set("Cy");
+    host.hide();
+    clock.advance(1s);
+    EXPECT_EQ(sent.size(), 1u);
+    page.sendNow();
+    EXPECT_EQ(sent.back(), state(3, "Cy"));
+}
