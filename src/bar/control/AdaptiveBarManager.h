@@ -1,20 +1,17 @@
 #pragma once
 
-#include "AdaptiveBarCompanion.h"
-#include "AdaptiveBarScreen.h"
-#include "AdaptiveBarState.h"
+#include "AdaptiveBarBindings.h"
+#include "AdaptiveBarCards.h"
+#include "AdaptiveBarPlacement.h"
 #include "analytics/QuillfernAnalytics.h"
 #include "app/Notifications.h"
 #include "base/DelayedAction.h"
-#include "challenges/ChallengeMilestoneManager.h"
-#include "live/inputs/keys/GeminiLiveHoldShortcut.h"
 #include "live/session/LiveSessionManager.h"
 #include "live/values/GeminiQuillfernDirective.h"
-#include "projects/QuillfernProjectStore.h"
 
 // The bar's controller. It keeps the state, follows what the rest of the program publishes, and
 // does what the user, the live model and the companion ask of the bar. What that does to the state
-// is written down in the rules beside this file.
+// is written down in the rules beside this file, what the bar shows in AdaptiveBarAnswers.
 class AdaptiveBarManager {
 public:
     struct Services {
@@ -31,12 +28,11 @@ public:
     };
 
     explicit AdaptiveBarManager(Services services);
-    ~AdaptiveBarManager();
 
-    // Announced once after each operation that changed something. Only the manager sets it.
-    Published<AdaptiveBarState> state;
+    // Announced once after each operation that changed something.
+    PublishedBy<AdaptiveBarManager, AdaptiveBarState> state;
 
-    // For callers that write single fields. The edit must not call the manager.
+    // For callers that write single fields, or combine rules. The edit must not call the manager.
     void change(const std::function<void(AdaptiveBarState&)>& edit);
 
     AdaptiveBarCompanion& companion() const { return m_services.companion; }
@@ -45,15 +41,13 @@ public:
     // What the live model asks for
     void applyGuideDirective(const GeminiQuillfernDirective& directive);
     void applyTodoPlanDirective(
-        const GeminiLiveTodoPlanDirective& directive, bool isRestoredForResume);
+        const GeminiLiveTodoPlanDirective& directive, PlanOrigin origin = PlanOrigin::Live);
     void applyQuickActions(const GeminiLiveAdaptiveBarQuickActionsDirective& directive);
-    // What is to be seen, for the model; none while the bar is hidden or empty.
-    std::optional<QString> visibleBarContextText() const;
 
     // What the companion shows
-    void presentSessionStartCard(const std::optional<QuillfernProject>& project, bool hasContext);
-    void presentScreenQuestionAnswer(
-        const QString& question, const QString& answer, bool isLoading);
+    void presentSessionStartCard(
+        const std::optional<QuillfernProject>& project, bool hasSessionContext);
+    void presentScreenQuestionAnswer(const AdaptiveBarScreenQuestionAnswerPreview& answer);
     void clearScreenQuestionAnswerPreview();
     // Until then the model's cards don't replace this one.
     void pinRichCard(std::chrono::milliseconds duration);
@@ -68,13 +62,11 @@ public:
     void resetToIdleMinimized();
     void resetBarContent();
 
-    // The window
-    void centerOnScreen(const std::optional<AdaptiveBarScreen>& screen, bool isAnimated);
+    // The place of the bar
+    void centerOnScreen(const std::optional<AdaptiveBarScreen>& screen, Movement movement);
     // The user has moved the bar. Also stores the place.
-    void updatePositionFromWindowFrame(QPointF center, const AdaptiveBarScreen& screen);
+    void updatePositionFromWindowFrame(QPointF place, const AdaptiveBarScreen& screen);
     void persistBarPosition();
-    void updatePointerAttachmentSide(double centerX);
-    void returnFromPointerMode();
 
     // The user's clicks
     void expand();
@@ -97,6 +89,7 @@ public:
     void toggleTranscriptExpanded();
     void toggleScreenQuestionTranscript();
 
+    // Of the chips that are to be seen
     void performQuickAction(GeminiLiveAdaptiveBarQuickActionID id);
     // Whether the message was taken: the page then empties its field.
     bool sendComposerMessage(const QString& text);
@@ -118,5 +111,17 @@ public:
     void dismissSessionSummary();
 
 private:
+    using Edit = std::function<void(AdaptiveBarState&)>;
+
+    void record(const QString& actionType, const QString& actionID);
+    void followProgress();
+    void navigatePlan(const std::function<bool(AdaptiveBarState&)>& go, const char* actionID);
+    void recordMessage(const QString& text, AdaptiveBarTextPromptMode mode);
+    void closeLiveStartChooser();
+    void showProjects();
+
     const Services m_services;
+    DelayedAction m_pinEnd;
+    DelayedAction m_progressEnd;
+    AdaptiveBarBindings m_bindings;
 };

@@ -9,6 +9,7 @@
 #include "projects/QuillfernProject.h"
 
 #include <QPointF>
+#include <QRectF>
 
 // Everything that decides what the bar shows. The rules beside this file read and change it; the
 // AdaptiveBarManager keeps it and tells of each change.
@@ -28,12 +29,15 @@ struct AdaptiveBarRichCard {
     bool operator==(const AdaptiveBarRichCard&) const = default;
 };
 
-// What was said, cleaned. Equal when nothing was said in between, which is quick to see.
-struct AdaptiveBarSessionTranscript : LiveSessionTranscript {
-    bool operator==(const AdaptiveBarSessionTranscript& other) const
-    {
-        return earlierEntries == other.earlierEntries && lastEntry == other.lastEntry;
-    }
+// All that was said in the session, cleaned. What doesn't change any more is shared.
+struct AdaptiveBarSessionTranscript {
+    using Entries = std::vector<GeminiLiveTranscriptEntry>;
+
+    std::shared_ptr<const Entries> earlierEntries = std::make_shared<Entries>();
+    std::optional<GeminiLiveTranscriptEntry> lastEntry;
+
+    bool isEmpty() const { return earlierEntries->empty() && !lastEntry; }
+    bool operator==(const AdaptiveBarSessionTranscript&) const = default;
 };
 
 struct AdaptiveBarContentModel {
@@ -140,14 +144,25 @@ struct AdaptiveBarLiveControlModel {
     std::optional<GeminiLiveSessionSummary> latestSessionSummary;
     std::optional<GeminiLiveSessionNotice> liveSessionNotice;
 
-    // Disconnected or failed
-    bool isIdle() const;
-    // Connecting or connected; stopping is neither.
-    bool isRunning() const;
-    bool isConnected() const;
+    bool isConnected() const
+    {
+        return liveSessionStatus.kind == GeminiLiveSessionStatus::Connected;
+    }
+    // Connecting or connected; stopping is neither idle nor running.
+    bool isRunning() const
+    {
+        return isConnected() || liveSessionStatus.kind == GeminiLiveSessionStatus::Connecting;
+    }
+    bool isIdle() const
+    {
+        return !isRunning() && liveSessionStatus.kind != GeminiLiveSessionStatus::Stopping;
+    }
 
     bool operator==(const AdaptiveBarLiveControlModel&) const = default;
 };
+
+// Each tab shows one kind of content.
+using SurfaceContentKind = AdaptiveBarSurfaceTab;
 
 struct AdaptiveBarState {
     AdaptiveBarContentModel content;
@@ -160,7 +175,7 @@ struct AdaptiveBarState {
     bool isCompanionStarted = true; // without it the bar doesn't show itself
 
     // What the rules remember
-    std::optional<AdaptiveBarSurfaceTab> selectedSurfaceContentKind;
+    std::optional<SurfaceContentKind> selectedSurfaceContentKind;
     std::optional<QString> selectedSurfaceScreenQuestionIdentity;
     std::optional<AdaptiveBarMode> modeBeforeEndLiveSessionConfirmation;
     std::optional<AdaptiveBarMode> modeBeforeIdleAutoEndWarning;

@@ -1,0 +1,64 @@
+#pragma once
+
+#include "AdaptiveBarState.h"
+
+// What the bar shows and what it allows, as its state has it. The windows and pages ask here and
+// decide nothing themselves.
+
+// What is there
+bool hasPlanOrSteps(const AdaptiveBarState& state);
+bool hasTranscriptContent(const AdaptiveBarState& state);
+bool hasDockedPointer(const AdaptiveBarState& state);
+bool canReturnToPlan(const AdaptiveBarState& state);
+// The kind of content that the bar would show by itself; none when there is nothing.
+std::optional<SurfaceContentKind> currentSurfaceContentKind(const AdaptiveBarState& state);
+// How the bar opens; none when it has nothing to show.
+std::optional<AdaptiveBarMode> expansionModeForMinimizedBar(const AdaptiveBarState& state);
+
+// The end of a session: its question, the countdown, the summary
+bool shouldShowSessionEndSurface(const AdaptiveBarState& state);
+bool showsSessionSummarySurface(const AdaptiveBarState& state);
+
+// Transcripts
+bool showsTranscript(const AdaptiveBarState& state);
+std::vector<GeminiLiveTranscriptEntry> visibleTranscriptEntries(const AdaptiveBarState& state);
+bool canExpandTranscript(const AdaptiveBarState& state);
+std::vector<AdaptiveBarScreenQuestionTranscriptMessage> screenQuestionTranscriptMessages(
+    const AdaptiveBarState& state);
+// Whether there are earlier questions to show above the answer, and whether they are shown.
+bool isScreenQuestionTranscriptAvailable(const AdaptiveBarState& state);
+bool isScreenQuestionTranscriptPresented(const AdaptiveBarState& state);
+
+// Typing
+bool canSubmitTextPrompt(const AdaptiveBarState& state);
+bool showsMinimizedTextPrompt(const AdaptiveBarState& state);
+// The small bar offers to type a question instead of talking.
+bool showsMinimizedTextPromptAffordance(const AdaptiveBarState& state);
+
+// The small bar
+std::optional<QString> minimizedText(const AdaptiveBarState& state);
+bool isCollapsedMinimizedBar(const AdaptiveBarState& state);
+bool showsMinimizedProjectRouteControl(const AdaptiveBarState& state);
+QString currentProjectRouteHelpText(const AdaptiveBarState& state);
+QString activeChallengeRouteHelpText(const AdaptiveBarState& state);
+
+// The live session's controls
+QString liveControlConnectedTitleText(const AdaptiveBarState& state);
+bool usesGuidedSessionStartTitle(const AdaptiveBarState& state);
+bool isLiveControlEnabled(const AdaptiveBarState& state);
+AdaptiveBarLiveActivity liveActivity(const AdaptiveBarState& state);
+
+// Ways to start
+bool hasLoadedGuidedProject(const AdaptiveBarState& state);
+bool showsLiveStartChooserControl(const AdaptiveBarState& state);
+std::vector<AdaptiveBarLiveStartKind> availableLiveStartKinds(const AdaptiveBarState& state);
+AdaptiveBarLiveStartContext liveStartContext(const AdaptiveBarState& state);
+
+// The two controls beside the bar
+bool showsSideControls(const AdaptiveBarState& state);
+QString minimizeToggleTitleText(const AdaptiveBarState& state);
+bool isMinimizeToggleEnabled(const AdaptiveBarState& state);
+QString closeControlTitleText(const AdaptiveBarState& state);
+
+// The card as text, for the model; none while the bar is hidden or empty.
+std::optional<QString> visibleBarContextText(const AdaptiveBarState& state);

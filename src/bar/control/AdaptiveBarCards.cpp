@@ -1,0 +1,283 @@
+#include "AdaptiveBarCards.h"
+
+#include "AdaptiveBarAnswers.h"
+#include "AdaptiveBarQuickActions.h"
+#include "AdaptiveBarSurfaces.h"
+#include "base/Localized.h"
+
+using Mode = AdaptiveBarMode;
+using Kind = SurfaceContentKind;
+using Source = AdaptiveBarRichCardSource;
+using TaskStatus = GeminiLiveTodoTaskStatus;
+
+namespace {
+
+void setCard(AdaptiveBarState& state, AdaptiveBarRichCard card)
+{
+    state.content.content = card.bodyText.value_or(card.titleText.value_or(QString()));
+    state.content.card = std::move(card);
+}
+
+void presentPlanTaskCard(AdaptiveBarState& state, SurfaceSelection selection)
+{
+    const AdaptiveBarPlanModel& plan = state.plan;
+    if (plan.currentTaskIndex >= std::ssize(plan.planTasks)) return;
+    const GeminiLiveTodoTask& task = plan.planTasks[std::size_t(plan.currentTaskIndex)];
+    const bool hasDetail = task.detailText && !task.detailText->isEmpty();
+    setCard(state,
+        {.titleText = hasDetail ? task.labelText : plan.planTitle,
+            .bodyText = hasDetail ? *task.detailText : task.labelText,
+            .source = Source::PlanTask});
+    selectSurface(state, Kind::Plan, selection);
+}
+
+void presentRestoredPlan(AdaptiveBarState& state)
+{
+    if (!state.plan.isPlanRestoredForResume
+        && (state.content.mode != Mode::Minimized || state.content.card.hasContent()))
+        return;
+    state.plan.isPlanRestoredForResume = true;
+    unpinRichCard(state);
+    presentCurrentPlanTaskCard(state);
+}
+
+void resetPlan(AdaptiveBarState& state)
+{
+    // The chips are the model's, not the plan's.
+    state.plan = {.quickActions = std::move(state.plan.quickActions),
+        .pendingQuickActionLabelText = std::move(state.plan.pendingQuickActionLabelText)};
+    state.content.unreadSurfaceTabs.erase(AdaptiveBarSurfaceTab::Plan);
+}
+
+void hidePlan(AdaptiveBarState& state)
+{
+    resetPlan(state);
+    selectCurrentSurface(state);
+    if (state.content.card.source != Source::PlanTask) return;
+    setCard(state, {});
+    state.content.mode = Mode::Minimized;
+    selectCurrentSurface(state);
+}
+
+bool mayPlanReplaceCard(const AdaptiveBarRichCard& card)
+{
+    return card.source ? card.source == Source::PlanTask || card.source == Source::SessionStart
+                       : !card.hasContent();
+}
+
+}
+
+void applyGuideDirective(AdaptiveBarState& state, const GeminiQuillfernDirective& directive)
+{
+    AdaptiveBarContentModel& content = state.content;
+    if (content.isRichCardPinned) return;
+    if (directive.shouldHidePanel) {
+        if (content.card.source == Source::ActionCard && !state.plan.planTasks.empty())
+            returnToPlan(state);
+        else
+            resetToIdleMinimized(state);
+    }
+    selectCurrentSurface(state);
+    if (!directive.shouldShowPanel) return;
+
+    if (directive.hasVisibleContent()) {
+        clearScreenQuestionAnswerPreview(state);
+        setCard(state,
+            {.titleText = directive.titleText,
+                .bodyText = directive.bodyText,
+                .copyableTitleText = directive.copyableTitleText,
+                .copyableText = directive.copyableText,
+                .linkURL = directive.linkURLText,
+                .linkTitleText = directive.linkTitleText,
+                .source = Source::ActionCard});
+        selectSurface(state, Kind::Now);
+        content.mode = Mode::RichCard;
+        reveal(state);
+    } else {
+        reveal(state);
+        if (content.mode == Mode::Minimized)
+            content.mode = expansionModeForMinimizedBar(state).value_or(Mode::Minimized);
+    }
+    selectCurrentSurface(state);
+}
+
+void applyTodoPlanDirective(
+    AdaptiveBarState& state, const GeminiLiveTodoPlanDirective& directive, PlanOrigin origin)
+{
+    if (directive.shouldHidePlan) return hidePlan(state);
+    if (!directive.plan) return;
+
+    AdaptiveBarPlanModel& plan = state.plan;
+    const GeminiLiveTodoPlan& next = *directive.plan;
+    const bool isFirstPlan = !hasPlanOrSteps(state) && !next.tasks.empty();
+    const auto selection = isFirstPlan ? SurfaceSelection::PrefersPlan : SurfaceSelection::Ordinary;
+    const bool mayPresent = origin == PlanOrigin::Live && mayPlanReplaceCard(state.content.card);
+    if (mayPresent && plan.planTasks.size() <= 1 && next.tasks.size() >= 2)
+        plan.isStepsExpanded = true;
+    plan.planTitle = next.titleText;
+    plan.planTasks = next.tasks;
+    plan.activeTaskID = next.activeTaskID;
+    plan.currentTaskIndex = currentPlanTaskIndex(next.tasks, next.activeTaskID);
+    selectSurface(state, Kind::Plan, selection);
+
+    if (origin == PlanOrigin::RestoredForResume) {
+        plan.isStepsExpanded = false;
+        presentRestoredPlan(state);
+        selectSurface(state, Kind::Plan, selection);
+        return;
+    }
+    plan.isPlanRestoredForResume = false;
+    const bool isOnPlan =
+        isFirstPlan || state.content.selectedSurface == AdaptiveBarSurfaceTab::Plan;
+    if (state.content.card.source != Source::PlanTask && !(mayPresent && isOnPlan)) return;
+    unpinRichCard(state);
+    presentPlanTaskCard(state, selection);
+    state.content.mode = Mode::RichCard;
+    reveal(state);
+    selectSurface(state, Kind::Plan, selection);
+}
+
+qsizetype currentPlanTaskIndex(
+    const std::vector<GeminiLiveTodoTask>& tasks, const std::optional<QString>& activeTaskID)
+{
+    const auto indexOf = [&tasks](const auto& value, auto member) -> std::optional<qsizetype> {
+        const auto found = std::ranges::find(tasks, value, member);
+        return found == tasks.end() ? std::nullopt : std::optional(found - tasks.begin());
+    };
+    if (activeTaskID)
+        if (const auto index = indexOf(*activeTaskID, &GeminiLiveTodoTask::id)) return *index;
+    for (const TaskStatus status : {TaskStatus::Active, TaskStatus::Blocked, TaskStatus::Pending})
+        if (const auto index = indexOf(status, &GeminiLiveTodoTask::status)) return *index;
+    return std::max<qsizetype>(0, std::ssize(tasks) - 1);
+}
+
+void presentCurrentPlanTaskCard(AdaptiveBarState& state)
+{
+    presentPlanTaskCard(state, SurfaceSelection::Ordinary);
+}
+
+void returnToPlan(AdaptiveBarState& state)
+{
+    AdaptiveBarPlanModel& plan = state.plan;
+    if (plan.planTasks.empty()) return;
+    if (plan.currentTaskIndex >= std::ssize(plan.planTasks)) plan.currentTaskIndex = 0;
+    plan.isPlanRestoredForResume = false;
+    presentCurrentPlanTaskCard(state);
+    state.content.mode = Mode::RichCard;
+    reveal(state);
+    selectSurface(state, Kind::Plan);
+}
+
+void presentSessionStartCard(
+    AdaptiveBarState& state, const std::optional<QuillfernProject>& project, bool hasSessionContext)
+{
+    if (state.content.mode != Mode::Minimized || hasPlanOrSteps(state)) return;
+    AdaptiveBarRichCard card{.titleText = localized("New Session"),
+        .bodyText = localized("Ask a question, describe what you want to learn or achieve, and say "
+                              "what you need help with."),
+        .source = Source::SessionStart};
+    const AdaptiveBarLiveControlModel& live = state.liveControl;
+    if (hasSessionContext && live.activeGuidedProjectName) {
+        card.titleText = live.activeGuidedProjectName;
+        card.bodyText = live.activeGuidedProjectSummary.value_or(localized(
+            "Your guided session is starting — quillfern will walk you through each step."));
+    } else if (project && project->sourceType != QuillfernProjectSourceType::Blank
+        && !project->title.isEmpty()) {
+        card.titleText = project->title;
+        if (project->summary) card.bodyText = project->summary;
+    }
+    unpinRichCard(state);
+    setCard(state, std::move(card));
+    selectSurface(state, Kind::Now);
+    state.content.mode = Mode::RichCard;
+    reveal(state);
+    selectSurface(state, Kind::Now);
+}
+
+void presentScreenQuestionAnswer(
+    AdaptiveBarState& state, const AdaptiveBarScreenQuestionAnswerPreview& answer)
+{
+    const QString identity = answer.questionText.trimmed();
+    const bool isNewQuestion = state.selectedSurfaceScreenQuestionIdentity != identity;
+    state.selectedSurfaceScreenQuestionIdentity = identity;
+    closeMinimizedExtras(state);
+    unpinRichCard(state);
+    clearPointerTargets(state);
+    setCard(state, {});
+    state.content.screenQuestionAnswerPreview = answer;
+    state.content.mode = Mode::RichCard;
+    state.content.isMinimizedTextCollapsed = false;
+    reveal(state);
+    selectSurface(state, Kind::Transcript,
+        isNewQuestion ? SurfaceSelection::NewContent : SurfaceSelection::Ordinary);
+}
+
+void clearScreenQuestionAnswerPreview(AdaptiveBarState& state)
+{
+    state.content.screenQuestionAnswerPreview = std::nullopt;
+    state.selectedSurfaceScreenQuestionIdentity = std::nullopt;
+    state.content.isScreenQuestionTranscriptHidden = true;
+    state.content.textPromptLineCount = 1;
+    selectCurrentSurface(state);
+}
+
+void unpinRichCard(AdaptiveBarState& state) { state.content.isRichCardPinned = false; }
+
+void endRichCardPin(AdaptiveBarState& state)
+{
+    unpinRichCard(state);
+    if (state.content.mode != Mode::Minimized && canReturnToPlan(state)) returnToPlan(state);
+}
+
+void showDeepThinkingProgress(
+    AdaptiveBarState& state, const AdaptiveBarDeepThinkingProgress& progress)
+{
+    closeMinimizedExtras(state);
+    unpinRichCard(state);
+    if (state.content.mode != Mode::Pointer) clearPointerTargets(state);
+    state.content.deepThinkingProgress = progress;
+    reveal(state);
+}
+
+void updateDeepThinkingProgress(
+    AdaptiveBarState& state, const AdaptiveBarDeepThinkingProgress& progress)
+{
+    if (!state.content.deepThinkingProgress) return showDeepThinkingProgress(state, progress);
+    state.content.deepThinkingProgress = progress;
+    reveal(state);
+}
+
+void resetBarContent(AdaptiveBarState& state)
+{
+    AdaptiveBarContentModel& content = state.content;
+    content.unreadSurfaceTabs.clear();
+    content.allSteps.clear();
+    content.stepIndex = 0;
+    content.stepCount = 0;
+    unpinRichCard(state);
+    clearPointerTargets(state);
+    state.plan = {};
+    setCard(state, {});
+    clearScreenQuestionAnswerPreview(state);
+    content.deepThinkingProgress = std::nullopt;
+    state.pendingQuickActionHasObservedResponseActivity = false;
+    selectCurrentSurface(state, SurfaceSelection::NewContent);
+}
+
+void resetToIdleMinimized(AdaptiveBarState& state)
+{
+    state.content.mode = Mode::Minimized;
+    state.content.textPromptMode = AdaptiveBarTextPromptMode::GeminiLive;
+    AdaptiveBarLiveControlModel& live = state.liveControl;
+    live.isLiveStartChooserPresented = false;
+    live.isListening = live.isThinking = live.isSearching = live.isSpeaking = false;
+    resetBarContent(state);
+    reveal(state);
+}
+
+void hideAndReset(AdaptiveBarState& state)
+{
+    state.position.isVisible = false;
+    state.content.mode = Mode::Minimized;
+    resetBarContent(state);
+}

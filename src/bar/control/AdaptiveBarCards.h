@@ -1,0 +1,45 @@
+#pragma once
+
+#include "AdaptiveBarState.h"
+#include "live/values/GeminiQuillfernDirective.h"
+
+// Rules for the card, the plan, answers and progress, and for emptying the bar.
+
+// A pinned card is never replaced or hidden by the model's guide.
+void applyGuideDirective(AdaptiveBarState& state, const GeminiQuillfernDirective& directive);
+
+// Whether a plan comes from the model at work, or was kept from earlier and shows itself quietly.
+enum class PlanOrigin { Live, RestoredForResume };
+// A new plan takes the place of the greeting, of another task or of nothing, never that of a guide
+// card or an answer.
+void applyTodoPlanDirective(AdaptiveBarState& state, const GeminiLiveTodoPlanDirective& directive,
+    PlanOrigin origin = PlanOrigin::Live);
+// The active task, or the one that should be next.
+qsizetype currentPlanTaskIndex(
+    const std::vector<GeminiLiveTodoTask>& tasks, const std::optional<QString>& activeTaskID);
+// Writes the current task on the card.
+void presentCurrentPlanTaskCard(AdaptiveBarState& state);
+void returnToPlan(AdaptiveBarState& state);
+
+// Greets a session while the bar is minimized and has no plan.
+void presentSessionStartCard(AdaptiveBarState& state,
+    const std::optional<QuillfernProject>& project, bool hasSessionContext);
+
+void presentScreenQuestionAnswer(
+    AdaptiveBarState& state, const AdaptiveBarScreenQuestionAnswerPreview& answer);
+void clearScreenQuestionAnswerPreview(AdaptiveBarState& state);
+
+void unpinRichCard(AdaptiveBarState& state);
+// The time of the pin is over.
+void endRichCardPin(AdaptiveBarState& state);
+
+void showDeepThinkingProgress(
+    AdaptiveBarState& state, const AdaptiveBarDeepThinkingProgress& progress);
+void updateDeepThinkingProgress(
+    AdaptiveBarState& state, const AdaptiveBarDeepThinkingProgress& progress);
+
+// Empties the bar; its mode and the live session's status stay.
+void resetBarContent(AdaptiveBarState& state);
+void resetToIdleMinimized(AdaptiveBarState& state);
+// Empties the bar and takes it away.
+void hideAndReset(AdaptiveBarState& state);

@@ -1,0 +1,199 @@
+#include "BarStates.h"
+
+namespace {
+
+TEST(AdaptiveBarCardsTest, GuideCardShowsItsTexts)
+{
+    AdaptiveBarState state = connectedBar();
+    applyGuideDirective(state, {.copyableText = "make", .shouldShowPanel = true});
+    EXPECT_EQ(state.content.mode, Mode::RichCard);
+    EXPECT_EQ(state.content.card.source, Source::ActionCard);
+    EXPECT_EQ(state.content.content, "");
+    EXPECT_EQ(minimizedText(state), "make");
+}
+
+TEST(AdaptiveBarCardsTest, HidingTheGuideCardShowsThePlanBelow)
+{
+    AdaptiveBarState state = barWithPlan();
+    applyGuideDirective(state, guideCard("Card"));
+    applyGuideDirective(state, {.shouldHidePanel = true});
+    EXPECT_EQ(state.content.card.bodyText, "Task 2");
+    applyGuideDirective(state, {.shouldHidePanel = true}); // no guide card over it any more
+    EXPECT_TRUE(state.plan.planTasks.empty());
+    EXPECT_EQ(state.content.mode, Mode::Minimized);
+    EXPECT_TRUE(state.position.isVisible);
+}
+
+TEST(AdaptiveBarCardsTest, APinnedCardStays)
+{
+    AdaptiveBarState state = barWithScreenAnswer();
+    const AdaptiveBarState before = state;
+    applyGuideDirective(state, guideCard("Other"));
+    applyGuideDirective(state, {.shouldHidePanel = true});
+    EXPECT_EQ(state, before);
+}
+
+TEST(AdaptiveBarCardsTest, TheEndOfAPinOpensNoMinimizedBar)
+{
+    AdaptiveBarState state = barWithScreenAnswer();
+    AdaptiveBarState minimized = state;
+    endRichCardPin(state);
+    EXPECT_EQ(state.content.card.bodyText, "Task 2");
+    EXPECT_EQ(state.content.selectedSurface, Tab::Plan);
+
+    minimize(minimized);
+    endRichCardPin(minimized);
+    EXPECT_EQ(minimized.content.mode, Mode::Minimized);
+    EXPECT_EQ(minimized.content.card.bodyText, "Answer");
+    EXPECT_FALSE(minimized.content.isRichCardPinned);
+}
+
+TEST(AdaptiveBarCardsTest, APlanTakesOnlyThePlaceOfTheGreetingATaskOrNothing)
+{
+    const auto plan = planOf(tasks({TaskStatus::Active, TaskStatus::Pending}));
+    struct Case {
+        const char* name;
+        AdaptiveBarRichCard card;
+        bool isReplaced;
+    };
+    for (const Case& c : std::vector<Case>{{"nothing", {}, true},
+             {"greeting", {.titleText = "Hi", .source = Source::SessionStart}, true},
+             {"guide", {.titleText = "Do", .source = Source::ActionCard}, false},
+             {"answer", {.titleText = "So", .source = Source::ScreenAnalysis}, false},
+             {"other texts", {.titleText = "?"}, false}}) {
+        AdaptiveBarState state = connectedBar();
+        state.content.card = c.card;
+        applyTodoPlanDirective(state, plan);
+        EXPECT_EQ(state.plan.planTasks.size(), 2u);
+        EXPECT_EQ(state.content.card.source == Source::PlanTask, c.isReplaced) << c.name;
+        EXPECT_EQ(state.plan.isStepsExpanded, c.isReplaced) << c.name;
+    }
+}
+
+TEST(AdaptiveBarCardsTest, LaterPlansUpdateTheirOwnCardOnly)
+{
+    AdaptiveBarState state = barWithPlan();
+    const auto next = planOf(tasks({TaskStatus::Done, TaskStatus::Done, TaskStatus::Active}));
+    applyTodoPlanDirective(state, next);
+    EXPECT_EQ(state.content.card.bodyText, "Task 3");
+
+    state.content.card = {};
+    state.content.selectedSurface = Tab::Now;
+    applyTodoPlanDirective(state, next);
+    EXPECT_FALSE(state.content.card.hasContent());
+
+    applyTodoPlanDirective(state, {.shouldHidePlan = true});
+    EXPECT_TRUE(state.plan.planTasks.empty());
+}
+
+TEST(AdaptiveBarCardsTest, HidingThePlanTakesItsCardAway)
+{
+    AdaptiveBarState state = barWithPlan();
+    applyTodoPlanDirective(state, {.shouldHidePlan = true});
+    EXPECT_EQ(state.content.mode, Mode::Minimized);
+    EXPECT_FALSE(state.content.card.hasContent());
+    EXPECT_EQ(minimizedText(state), std::nullopt);
+}
+
+TEST(AdaptiveBarCardsTest, FindsTheCurrentTask)
+{
+    using enum TaskStatus;
+    struct Case {
+        std::vector<GeminiLiveTodoTask> plan;
+        std::optional<QString> active;
+        qsizetype index;
+    };
+    for (const Case& c : std::vector<Case>{{{}, {}, 0}, {tasks({Done, Done, Skipped}), {}, 2},
+             {tasks({Done, Pending, Active}), {}, 2}, {tasks({Pending, Blocked}), {}, 1},
+             {tasks({Pending, Active}), "1", 0}, {tasks({Done, Pending}), "nobody", 1}})
+        EXPECT_EQ(currentPlanTaskIndex(c.plan, c.active), c.index);
+}
+
+TEST(AdaptiveBarCardsTest, GreetsASessionWithWhatItIsAbout)
+{
+    using enum QuillfernProjectSourceType;
+    struct Case {
+        std::optional<QuillfernProject> project;
+        bool hasContext;
+        QString title;
+        QString body;
+    };
+    const QString anyBody = "Ask a question, describe what you want to learn or achieve, and say "
+                            "what you need help with.";
+    const auto project = [](QString title, auto source, std::optional<QString> summary = {}) {
+        QuillfernProject project;
+        project.title = std::move(title);
+        project.summary = std::move(summary);
+        project.sourceType = source;
+        return project;
+    };
+    for (const Case& c : std::vector<Case>{{{}, false, "New Session", anyBody},
+             {project("Mine", Blank, "Summary"), false, "New Session", anyBody},
+             {project("Garden", Generated, "Summary"), false, "Garden", "Summary"},
+             {project("Garden", GuidedTemplate), false, "Garden", anyBody},
+             {project("", Generated), false, "New Session", anyBody},
+             {project("Garden", Generated), true, "Guide",
+                 "Your guided session is starting — quillfern will walk you through each step."}}) {
+        AdaptiveBarState state = connectedBar();
+        state.liveControl.activeGuidedProjectName = "Guide";
+        presentSessionStartCard(state, c.project, c.hasContext);
+        EXPECT_EQ(state.content.card.titleText, c.title);
+        EXPECT_EQ(state.content.card.bodyText, c.body);
+        EXPECT_EQ(state.content.mode, Mode::RichCard);
+    }
+    AdaptiveBarState state = barWithPlan();
+    minimize(state);
+    const AdaptiveBarState before = state;
+    presentSessionStartCard(state, {}, false);
+    EXPECT_EQ(state, before);
+}
+
+TEST(AdaptiveBarCardsTest, AnAnswerComesToTheFrontOnceAQuestion)
+{
+    AdaptiveBarState state = barWithPlan();
+    presentScreenQuestionAnswer(state, {"Why?", "Looking", true});
+    EXPECT_EQ(state.content.selectedSurface, Tab::Transcript);
+    selectSurfaceByUser(state, Tab::Plan);
+    presentScreenQuestionAnswer(state, {" Why? ", "So", false});
+    EXPECT_EQ(state.content.selectedSurface, Tab::Plan);
+    EXPECT_EQ(state.content.unreadSurfaceTabs, std::set{Tab::Transcript});
+    presentScreenQuestionAnswer(state, {"And now?", "Looking", true});
+    EXPECT_EQ(state.content.selectedSurface, Tab::Transcript);
+}
+
+TEST(AdaptiveBarCardsTest, ProgressNamesItsSteps)
+{
+    using Kind = AdaptiveBarDeepThinkingProgressKind;
+    using Progress = AdaptiveBarDeepThinkingProgressPhase;
+    struct Case {
+        Kind kind;
+        Progress phase;
+        std::optional<qint64> sources;
+        const char* title;
+        const char* detail;
+        const char* steps; // the first letter of each status
+        bool isHandedBack = false;
+    };
+    for (const Case& c : std::vector<Case>{{Kind::Planning, Progress::ReadingSources, 3,
+                                               "Deep Thinking", "Reading 3 sources.", "ddappp"},
+             {Kind::Planning, Progress::ReadingSources, 0, "Deep Thinking",
+                 "Reading relevant sources.", "ddappp"},
+             {Kind::Reasoning, Progress::Done, {}, "Answer ready", "Ready to hand back to Live.",
+                 "dddddd", true},
+             {Kind::Reasoning, Progress::Failed, {}, "Deep Thinking stopped",
+                 "Could not finish the deeper pass.", "fppppp"},
+             {Kind::ScreenAnalysis, Progress::Searching, {}, "Reading screen",
+                 "Working on the careful screen read.", "ppppp"},
+             {Kind::ScreenAnalysis, Progress::Drafting, {}, "Handing back to Live",
+                 "Sending the answer back to Live.", "dddda", true}}) {
+        const auto progress = AdaptiveBarDeepThinkingProgress::of(c.kind, c.phase, c.sources);
+        QString steps;
+        for (const auto& step : progress.steps) steps += nameOf(step.status).at(0);
+        EXPECT_EQ(steps, c.steps);
+        EXPECT_EQ(progress.titleText, c.title);
+        EXPECT_EQ(progress.detailText, c.detail);
+        EXPECT_EQ(progress.hasReachedHandoff(), c.isHandedBack);
+    }
+}
+
+}
