@@ -41,6 +41,8 @@ public:
     {
         return m_session.validAccessToken(stop);
     }
+    // For last requests, which can't wait for a refresh. It may have run out.
+    std::optional<QString> storedAccessToken() const { return m_session.storedAccessToken(); }
 
 private:
     Task<> runSignIn(std::stop_token stop);

@@ -3,9 +3,7 @@
 #include "KeychainSupabaseAuthTokenStore.h"
 
 #include "base/Localized.h"
-
-#include <condition_variable>
-#include <mutex>
+#include "base/SerialQueue.h"
 
 namespace {
 
@@ -34,23 +32,19 @@ public:
     explicit KeychainThread(QString name) : m_name(name.toUtf8()) { }
     ~KeychainThread()
     {
-        {
-            const std::lock_guard lock(m_mutex);
-            m_isEnding = true;
-        }
-        m_wake.notify_one();
         // What was saved last gets its time, for its tokens can't be had again. Then a pending
         // question to the user is withdrawn. Deletions are still carried out.
-        if (m_running.wait_for(waitTimeLimit) != std::future_status::ready)
+        if (!m_queue.finish(waitTimeLimit)) {
             g_cancellable_cancel(m_cancellable);
-        m_running.wait();
+            m_queue.runBlocking([] { });
+        }
         g_object_unref(m_cancellable);
     }
 
     std::future<SupabaseTokens> read()
     {
         const auto result = std::make_shared<std::promise<SupabaseTokens>>();
-        add([this, result] {
+        m_queue.add([this, result] {
             result->set_value({find(accessTokenAccount), find(refreshTokenAccount)});
         });
         return result->get_future();
@@ -59,7 +53,7 @@ public:
     // Calls `done` on the service's thread with 0 or the status of the failure.
     void save(QByteArray accessToken, QByteArray refreshToken, std::function<void(int)> done)
     {
-        add([this, accessToken, refreshToken, done] {
+        m_queue.add([this, accessToken, refreshToken, done] {
             int status = store(refreshTokenAccount, refreshToken);
             if (status == 0) status = store(accessTokenAccount, accessToken);
             if (status != 0) removeBoth();
@@ -68,33 +62,10 @@ public:
     }
     void remove()
     {
-        add([this] { removeBoth(); });
+        m_queue.add([this] { removeBoth(); });
     }
 
 private:
-    void add(std::function<void()> work)
-    {
-        {
-            const std::lock_guard lock(m_mutex);
-            m_work.push_back(std::move(work));
-        }
-        m_wake.notify_one();
-    }
-
-    void run()
-    {
-        std::unique_lock lock(m_mutex);
-        for (;;) {
-            m_wake.wait(lock, [this] { return m_isEnding || !m_work.empty(); });
-            if (m_work.empty()) return;
-            const auto work = std::move(m_work.front());
-            m_work.pop_front();
-            lock.unlock();
-            work();
-            lock.lock();
-        }
-    }
-
     std::optional<QString> find(const char* account) const
     {
         GHashTable* const attributes = secret_attributes_build(
@@ -135,11 +106,7 @@ private:
 
     const QByteArray m_name;
     GCancellable* const m_cancellable = g_cancellable_new();
-    std::mutex m_mutex;
-    std::condition_variable m_wake;
-    std::deque<std::function<void()>> m_work;
-    bool m_isEnding = false;
-    std::future<void> m_running = std::async(std::launch::async, [this] { run(); });
+    SerialQueue m_queue;
 };
 
 KeychainSupabaseAuthTokenStore::KeychainSupabaseAuthTokenStore(QString serviceName)
@@ -152,28 +119,26 @@ KeychainSupabaseAuthTokenStore::~KeychainSupabaseAuthTokenStore() = default;
 Task<> KeychainSupabaseAuthTokenStore::saveTokens(
     QString accessToken, QString refreshToken, std::stop_token stop)
 {
-    m_reading = {};
+    m_isCurrent = true;
     m_accessToken = accessToken;
     m_refreshToken = refreshToken;
     const Promise<int> saved;
     m_service->save(accessToken.toUtf8(), refreshToken.toUtf8(),
         [saved](int status) { later([saved, status] { saved.resolve(status); }); });
     const int status = co_await saved.result(stop);
-    if (status == 0) co_return;
-    if (m_refreshToken == refreshToken) m_accessToken = m_refreshToken = std::nullopt;
-    throw SupabaseAuthTokenStoreError(status);
+    if (status != 0) throw SupabaseAuthTokenStoreError(status);
 }
 
 void KeychainSupabaseAuthTokenStore::clearTokens()
 {
-    m_reading = {};
+    m_isCurrent = true;
     m_accessToken = m_refreshToken = std::nullopt;
     m_service->remove();
 }
 
 std::optional<QString> KeychainSupabaseAuthTokenStore::load(const std::optional<QString>& token)
 {
-    if (!token) {
+    if (!token && !m_isCurrent) {
         const bool isWaitedFor = m_reading.valid();
         if (!isWaitedFor) m_reading = m_service->read();
         if (m_reading.wait_for(isWaitedFor ? waitTimeLimit.zero() : waitTimeLimit)

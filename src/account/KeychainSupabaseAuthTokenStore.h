@@ -28,9 +28,9 @@ public:
 private:
     std::optional<QString> load(const std::optional<QString>& token);
 
-    // Still running when the service answers slowly. Dropped once it would tell of the past.
-    std::future<SupabaseTokens> m_reading;
-    // What the service holds, as far as it is known.
+    std::future<SupabaseTokens> m_reading; // still running when the service answers slowly
+    // Saved or cleared by us. What the service holds from then on is at best the same.
+    bool m_isCurrent = false;
     std::optional<QString> m_accessToken;
     std::optional<QString> m_refreshToken;
     std::unique_ptr<KeychainThread> m_service;

@@ -22,6 +22,7 @@ StoredSession::StoredSession(
     , m_clock(clock)
     , m_makeClient(std::move(makeClient))
 {
+    if (settings.flag(Key::areStoredSupabaseTokensVoid)) tokens.clearTokens();
     static_cast<void>(migrateLegacyTokens(m_migration.get_token()));
 }
 
@@ -44,8 +45,6 @@ Task<std::optional<QString>> StoredSession::validAccessToken(std::stop_token sto
     const Promise<bool> refreshing = *m_refreshing;
     try {
         co_await refreshing.result(stop);
-    } catch (const SupabaseAuthTokenStoreError&) {
-        throw;
     } catch (const std::exception&) {
         // The server could not be asked. What is stored still serves until it really runs out.
         if (m_tokens.loadAccessToken() && runsOutWithin(0)) throw;
@@ -60,7 +59,10 @@ Task<> StoredSession::refresh(QString refreshToken, SupabaseAuthClient client, s
     // nothing about what is stored now.
     try {
         const SupabaseAuthSession session = co_await client.refreshSession(refreshToken, stop);
-        if (holds(refreshToken)) co_await store(session, stop);
+        if (holds(refreshToken)) co_await save(session, stop);
+    } catch (const SupabaseAuthTokenStoreError&) {
+        // The new tokens serve until the program ends. Those that were saved are spent.
+        m_settings.set(Key::areStoredSupabaseTokensVoid, true);
     } catch (const SupabaseAuthClientError& error) {
         if (!isRefusal(error))
             failure = std::current_exception();
@@ -87,8 +89,21 @@ Task<std::optional<SupabaseAuthSession>> StoredSession::load(std::stop_token sto
 
 Task<> StoredSession::store(SupabaseAuthSession session, std::stop_token stop)
 {
+    try {
+        co_await save(session, stop);
+    } catch (const SupabaseAuthTokenStoreError&) {
+        if (holds(session.refreshToken)) clear();
+        throw;
+    }
+}
+
+Task<> StoredSession::save(SupabaseAuthSession session, std::stop_token stop)
+{
+    // First, for the program may end while the tokens are being saved. Without their expiry they
+    // would never be refreshed.
+    storeDetails(session);
     co_await m_tokens.saveTokens(session.accessToken, session.refreshToken, stop);
-    if (holds(session.refreshToken)) storeDetails(session);
+    if (holds(session.refreshToken)) m_settings.remove(Key::areStoredSupabaseTokensVoid);
 }
 
 void StoredSession::storeDetails(const SupabaseAuthSession& session)
@@ -105,6 +120,8 @@ void StoredSession::clear()
     for (const QString& key : {Key::supabaseAccessToken, Key::supabaseRefreshToken,
              Key::supabaseAccessTokenExpiresAt, Key::betaAccessUserID})
         m_settings.remove(key);
+    // A locked keyring keeps them. Then the next start deletes them.
+    m_settings.set(Key::areStoredSupabaseTokensVoid, true);
     m_tokens.clearTokens();
 }
 

@@ -25,10 +25,13 @@ public:
 
     // The whole session with a valid access token.
     Task<std::optional<SupabaseAuthSession>> load(std::stop_token stop);
+    // Of a sign-in. When the tokens can't be saved, nobody is signed in.
     Task<> store(SupabaseAuthSession session, std::stop_token stop);
     void clear();
 
     bool hasTokens() const;
+    // As it is, even when it has run out: for those who can't wait for a refresh.
+    std::optional<QString> storedAccessToken() const { return m_tokens.loadAccessToken(); }
     std::optional<QString> userID() const;
     QString email() const;
 
@@ -37,6 +40,7 @@ public:
 
 private:
     Task<> refresh(QString refreshToken, SupabaseAuthClient client, std::stop_token stop);
+    Task<> save(SupabaseAuthSession session, std::stop_token stop);
     void storeDetails(const SupabaseAuthSession& session);
     // An earlier form kept the tokens in the settings. Not for a TaskSlot: they must be found as
     // soon as this object is made.

@@ -12,7 +12,8 @@ public:
 };
 
 // Keeps the two tokens of a session. What is saved can be loaded at once, while it is still being
-// written; a save that fails forgets both tokens.
+// written. After a save that fails, the tokens last as long as this object. Cleared ones may still
+// be there at the next start, when the place where they are kept was locked.
 class SupabaseAuthTokenStoring {
 public:
     virtual ~SupabaseAuthTokenStoring() = default;

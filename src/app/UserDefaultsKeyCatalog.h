@@ -9,6 +9,7 @@ namespace UserDefaultsKeyCatalog {
 inline const QString supabaseAccessToken = "supabaseAccessToken"; // only read, to move it away
 inline const QString supabaseRefreshToken = "supabaseRefreshToken"; // likewise
 inline const QString supabaseAccessTokenExpiresAt = "supabaseAccessTokenExpiresAt";
+inline const QString areStoredSupabaseTokensVoid = "areStoredSupabaseTokensVoid";
 inline const QString betaAccessEmail = "betaAccessEmail";
 inline const QString betaAccessUserID = "betaAccessUserID";
 inline const QString developerModeEnabled = "developerModeEnabled";

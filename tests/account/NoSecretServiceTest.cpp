@@ -18,7 +18,7 @@ TEST(KeychainSupabaseAuthTokenStore, SaysSoWithoutASecretService)
                 .startsWith("Could not store Supabase session in Keychain (status "))
             << error.what();
     }
-    EXPECT_EQ(store.loadAccessToken(), std::nullopt);
+    EXPECT_EQ(store.loadAccessToken(), "a") << "until the program ends";
 }
 
 }

@@ -11,6 +11,23 @@ namespace {
 
 const QDateTime noon(QDate(2026, 3, 1), QTime(12, 0), Qt::UTC);
 
+// A keyring that may be locked, refuse to save or take its time.
+struct Keyring : VolatileSupabaseAuthTokenStore {
+    Task<> saveTokens(QString accessToken, QString refreshToken, std::stop_token stop) override
+    {
+        co_await VolatileSupabaseAuthTokenStore::saveTokens(accessToken, refreshToken, stop);
+        if (isSlow) co_await Promise<bool>().result(stop);
+        if (isRefusing) throw SupabaseAuthTokenStoreError(1);
+    }
+    void clearTokens() override
+    {
+        if (!isLocked) VolatileSupabaseAuthTokenStore::clearTokens();
+    }
+    bool isLocked = false;
+    bool isRefusing = false;
+    bool isSlow = false;
+};
+
 // Answers a refresh as the real service does: a token serves once.
 class StoredSessionTest : public testing::Test {
 protected:
@@ -54,7 +71,7 @@ protected:
     HttpClient http;
     ManualClock clock{noon};
     Settings settings;
-    VolatileSupabaseAuthTokenStore tokens;
+    Keyring tokens;
     StoredSession session{
         settings, tokens, clock, [this] { return SupabaseAuthClient(url, "key", http, clock); }};
     int refreshes = 0;
@@ -157,6 +174,47 @@ TEST_F(StoredSessionTest, SignOutDuringAFailingRefreshIsNoError)
     released.resolve(true);
     EXPECT_TRUE(waitUntil([&] { return !seen.isEmpty(); }));
     EXPECT_EQ(seen, "none");
+}
+
+TEST_F(StoredSessionTest, SignOutLastsWhenTheKeyringIsLocked)
+{
+    const auto isSignedInAfterAStart = [this] {
+        return StoredSession(settings, tokens, clock, [] { return std::nullopt; }).hasTokens();
+    };
+    signIn(3600);
+    EXPECT_TRUE(isSignedInAfterAStart());
+    tokens.isLocked = true;
+    session.clear();
+    tokens.isLocked = false;
+    EXPECT_FALSE(isSignedInAfterAStart());
+    signIn(3600);
+    EXPECT_TRUE(isSignedInAfterAStart());
+}
+
+TEST_F(StoredSessionTest, RefreshesTokensWhoseSavingWasCutOff)
+{
+    tokens.isSlow = true;
+    std::stop_source end;
+    const Task<> saving = session.store(
+        {"access 0", "refresh 0", noon.toSecsSinceEpoch(), "ada", "ada@e.org"}, end.get_token());
+    end.request_stop();
+    tokens.isSlow = false;
+    EXPECT_EQ(session.storedAccessToken(), "access 0");
+    EXPECT_EQ(token(), "access 1");
+}
+
+TEST_F(StoredSessionTest, RefreshedTokensThatCannotBeSavedServeUntilTheEnd)
+{
+    signIn(0);
+    tokens.isRefusing = true;
+    EXPECT_EQ(token(), "access 1");
+    EXPECT_EQ(token(), "access 1");
+    EXPECT_EQ(refreshes, 1);
+    const StoredSession renewed(settings, tokens, clock, [] { return std::nullopt; });
+    EXPECT_FALSE(renewed.hasTokens()) << "what was saved is spent";
+
+    EXPECT_THROW(signIn(3600), SupabaseAuthTokenStoreError);
+    EXPECT_FALSE(session.hasTokens());
 }
 
 TEST_F(StoredSessionTest, TakesOverTokensOfAnEarlierForm)

@@ -3,7 +3,9 @@
 #include "support/RunTask.h"
 
 #include <QDBusConnectionInterface>
+#include <QDBusInterface>
 #include <QDirIterator>
+#include <QProcess>
 
 #include <csignal>
 #include <gtest/gtest.h>
@@ -62,10 +64,35 @@ TEST(KeychainSupabaseAuthTokenStore, SlowServiceBringsNoClearedTokensBack)
     EXPECT_EQ(store.loadRefreshToken(), std::nullopt);
     store.clearTokens();
     kill(keyring, SIGCONT);
-    ASSERT_TRUE(waitUntil([] {
-        return !KeychainSupabaseAuthTokenStore("Quillfern Sign In").loadRefreshToken();
-    }));
+    ASSERT_TRUE(waitUntil(
+        [] { return !KeychainSupabaseAuthTokenStore("Quillfern Sign In").loadRefreshToken(); }));
     EXPECT_EQ(store.loadRefreshToken(), std::nullopt);
+}
+
+// Deleting needs an unlocked keyring. What is left there must not come back.
+TEST(KeychainSupabaseAuthTokenStore, ClearedTokensStayAwayWhenTheKeyringIsUnlocked)
+{
+    const auto isStored = [] {
+        return KeychainSupabaseAuthTokenStore("Quillfern Sign In").loadRefreshToken().has_value();
+    };
+    KeychainSupabaseAuthTokenStore store("Quillfern Sign In");
+    runTask([&](std::stop_token stop) { return save(store, "old", stop); });
+    QDBusInterface service(
+        "org.freedesktop.secrets", "/org/freedesktop/secrets", "org.freedesktop.Secret.Service");
+    service.call("Lock",
+        QVariant::fromValue(
+            QList<QDBusObjectPath>{QDBusObjectPath("/org/freedesktop/secrets/aliases/default")}));
+    ASSERT_FALSE(isStored());
+    store.clearTokens();
+
+    QProcess unlocking;
+    unlocking.start("gnome-keyring-daemon", {"--replace", "--unlock", "--components=secrets"});
+    unlocking.write("test");
+    unlocking.closeWriteChannel();
+    ASSERT_TRUE(unlocking.waitForFinished());
+    ASSERT_TRUE(waitUntil(isStored)) << "locked items can be deleted after all";
+    EXPECT_EQ(store.loadRefreshToken(), std::nullopt);
+    store.clearTokens();
 }
 
 TEST(KeychainSupabaseAuthTokenStore, WritesNoTokenInTheClear)
