@@ -124,7 +124,7 @@ void measureHour()
 void measureStop()
 {
     PrivateSoundServer sound;
-    const PrivateDisplay display(PrivateDisplay::WindowManager::Openbox, "1920x1080x24");
+    const PrivateDisplay desktop(PrivateDisplay::WindowManager::Openbox, "1920x1080x24");
     ScriptedProvider peer;
     SystemClock clock;
     Notifications notifications;
@@ -141,8 +141,8 @@ void measureStop()
     const GeminiLiveSessionSounds sounds(peer.settings, std::make_unique<FakeSound>(soundCount),
         std::make_unique<FakeSound>(soundCount));
     ChallengeMilestoneManager challenges(clock);
-    FakeGuideOverlay guide;
-    FakeTodoOverlay todo;
+    FakeDisplay display;
+    FakeCompanion companion;
     LiveSessionManager session(
         {.makeClient = [&](auto provider,
                            auto setup) { return peer.providers.makeClient(provider, setup); },
@@ -158,7 +158,7 @@ void measureStop()
             .currentApplicationContextText = [](const auto&) { return std::nullopt; },
             .screenVisibilityNote = [] { return std::nullopt; },
             .preferredLanguages = [] { return QStringList(); }},
-        {guide, todo});
+        display, companion);
 
     const Json speech{{"inlineData", {{"data", QByteArray(96'000, 'x').toBase64().toStdString()}}}};
     std::vector<double> times;

@@ -122,40 +122,68 @@ public:
     bool isOn = false;
 };
 
-class FakeGuideOverlay : public GeminiQuillfernOverlayManager {
+class FakeDisplay : public LiveSessionDisplay {
 public:
-    void resetState() override { card = std::nullopt; }
-    void hideTranscriptPanel() override { }
-    void hideActionPanel() override { card = std::nullopt; }
-    void updateSharedScreen(const std::optional<SharedScreen>& shared) override { screen = shared; }
-    void updateInteractionPhase(
-        GeminiLiveInteractionPhase newPhase, TranscriptPanel newPanel) override
-    {
-        phase = newPhase;
-        panel = newPanel;
-    }
-    void updateTranscriptEntries(const std::vector<GeminiLiveTranscriptEntry>& entries) override
-    {
-        transcript = entries;
-    }
     void apply(const GeminiQuillfernDirective& directive) override { card = directive.titleText; }
-    std::optional<QString> actionCardSummaryText() const override { return card; }
+    void apply(const GeminiLiveTodoPlanDirective& directive) override { plan = directive.plan; }
+    void apply(const GeminiLiveAdaptiveBarQuickActionsDirective& directive) override
+    {
+        chips = directive.actions;
+    }
+    std::optional<QString> cardText() const override { return card; }
+    std::optional<QString> planText() const override
+    {
+        return plan ? std::optional(plan->summaryText()) : std::nullopt;
+    }
 
     std::optional<QString> card;
-    std::optional<SharedScreen> screen;
-    GeminiLiveInteractionPhase phase = GeminiLiveInteractionPhase::Idle;
-    TranscriptPanel panel = TranscriptPanel::Leave;
-    std::vector<GeminiLiveTranscriptEntry> transcript;
+    std::optional<GeminiLiveTodoPlan> plan;
+    std::vector<GeminiLiveAdaptiveBarQuickAction> chips;
 };
 
-class FakeTodoOverlay : public GeminiLiveTodoOverlayManager {
+class FakeCompanion : public LiveSessionCompanion {
 public:
-    void hide() override { plan = std::nullopt; }
-    void updateSharedScreen(const std::optional<SharedScreen>&) override { }
-    void apply(const GeminiLiveTodoPlanDirective& directive) override { plan = directive.plan; }
-    std::optional<GeminiLiveTodoPlan> currentPlan() const override { return plan; }
+    std::optional<QString> userProfileText() const override { return userProfile; }
+    std::optional<QString> workingContextText() const override { return workingContext; }
+    bool begin(const GeminiLiveDeepScreenAnalysisRequest&) override { return begin(); }
+    bool begin(const GeminiLiveDeepThinkingRequest&) override { return begin(); }
+    void onUsageEvent(const QString& name, const Json& properties) override
+    {
+        usage << name;
+        lastUsage = properties;
+    }
+    void onLatencyMetric(const QuillfernLiveLatencyMetric&) override { }
+    void onSessionHistoryEntry(const GeminiLiveSessionHistoryEntry& entry) override
+    {
+        history.push_back(entry);
+    }
+    void onWorkflowMemoryEntriesChanged(
+        const std::vector<GeminiLiveWorkflowMemoryEntry>& entries) override
+    {
+        workflowMemory = entries;
+    }
+    void onUserProfileFacts(
+        const std::vector<UserProfileFact>& learned, UserProfileProvenance) override
+    {
+        facts = learned;
+    }
 
-    std::optional<GeminiLiveTodoPlan> plan;
+    std::optional<QString> userProfile;
+    std::optional<QString> workingContext;
+    bool takesWork = false;
+    int workBegun = 0;
+    QStringList usage;
+    Json lastUsage;
+    std::vector<GeminiLiveSessionHistoryEntry> history;
+    std::vector<GeminiLiveWorkflowMemoryEntry> workflowMemory;
+    std::vector<UserProfileFact> facts;
+
+private:
+    bool begin()
+    {
+        workBegun += takesWork;
+        return takesWork;
+    }
 };
 
 class FakeSound : public ShortSound {

@@ -19,8 +19,7 @@ struct LiveSessionStage {
                         return client;
                     },
                 .summarize =
-                    [this](WorkingSessionSummaryRequest request, std::optional<QString>,
-                        std::stop_token stop) {
+                    [this](WorkingSessionSummaryRequest request, std::stop_token stop) {
                         summaryRequest = std::move(request);
                         return canonicalSummary.result(stop);
                     },
@@ -36,7 +35,7 @@ struct LiveSessionStage {
                     [](const auto&) { return "Foreground app: Editor"; },
                 .screenVisibilityNote = [] { return std::nullopt; },
                 .preferredLanguages = [] { return QStringList{"en-GB"}; }},
-            LiveScreenSharing::Overlays{guide, todo});
+            display, companion);
     }
 
     void run(std::chrono::milliseconds time = {}) { clock.advance(time); }
@@ -67,8 +66,8 @@ struct LiveSessionStage {
     FakeMicrophone microphone;
     FakePlayback playback;
     FakeScreen screen;
-    FakeGuideOverlay guide;
-    FakeTodoOverlay todo;
+    FakeDisplay display;
+    FakeCompanion companion;
 
     bool confirmsAtOnce = true;
     int openClients = 0;

@@ -31,14 +31,8 @@ void print(const QString& line)
 }
 
 // Prints what the session would show.
-class PrintedGuide : public GeminiQuillfernOverlayManager {
+class PrintedDisplay : public LiveSessionDisplay {
 public:
-    void resetState() override { m_card = std::nullopt; }
-    void hideTranscriptPanel() override { }
-    void hideActionPanel() override { m_card = std::nullopt; }
-    void updateSharedScreen(const std::optional<SharedScreen>&) override { }
-    void updateInteractionPhase(GeminiLiveInteractionPhase, TranscriptPanel) override { }
-    void updateTranscriptEntries(const std::vector<GeminiLiveTranscriptEntry>&) override { }
     void apply(const GeminiQuillfernDirective& directive) override
     {
         QStringList lines;
@@ -48,25 +42,80 @@ public:
         m_card = directive.shouldHidePanel ? std::nullopt : std::optional(lines.join('\n'));
         print("[card] " + m_card.value_or("none"));
     }
-    std::optional<QString> actionCardSummaryText() const override { return m_card; }
+    void apply(const GeminiLiveTodoPlanDirective& directive) override
+    {
+        m_plan = directive.plan ? std::optional(directive.plan->summaryText()) : std::nullopt;
+        print("[plan] " + m_plan.value_or("none"));
+    }
+    void apply(const GeminiLiveAdaptiveBarQuickActionsDirective& directive) override
+    {
+        QStringList labels;
+        for (const auto& action : directive.actions)
+            labels << action.labelText + " (" + nameOf(action.id) + ")";
+        print("[chips] " + labels.join(", "));
+    }
+    std::optional<QString> cardText() const override { return m_card; }
+    std::optional<QString> planText() const override { return m_plan; }
+    void clear() { m_card = m_plan = std::nullopt; }
 
 private:
     std::optional<QString> m_card;
+    std::optional<QString> m_plan;
 };
 
-class PrintedPlan : public GeminiLiveTodoOverlayManager {
+// Reads the screen for the model, and prints what came of a session.
+class PrintingCompanion : public LiveSessionCompanion {
 public:
-    void hide() override { m_plan = std::nullopt; }
-    void updateSharedScreen(const std::optional<SharedScreen>&) override { }
-    void apply(const GeminiLiveTodoPlanDirective& directive) override
+    PrintingCompanion(BetaAccessManager& account, const Backend& backend)
+        : m_account(account)
+        , m_screenAnalysis(backend)
     {
-        m_plan = directive.plan;
-        print("[plan] " + (m_plan ? m_plan->summaryText() : QString("none")));
     }
-    std::optional<GeminiLiveTodoPlan> currentPlan() const override { return m_plan; }
+    void setSession(LiveSessionManager& session) { m_session = &session; }
+
+    std::optional<QString> userProfileText() const override { return std::nullopt; }
+    std::optional<QString> workingContextText() const override { return std::nullopt; }
+    bool begin(const GeminiLiveDeepScreenAnalysisRequest& request) override
+    {
+        m_reading.start([this, request](std::stop_token stop) { return read(request, stop); });
+        return true;
+    }
+    bool begin(const GeminiLiveDeepThinkingRequest&) override { return false; }
+    void onUsageEvent(const QString&, const Json&) override { }
+    void onLatencyMetric(const QuillfernLiveLatencyMetric&) override { }
+    void onSessionHistoryEntry(const GeminiLiveSessionHistoryEntry& entry) override
+    {
+        print("[history] " + entry.endReason);
+        if (entry.summary) print(entry.summary->displayText());
+    }
+    void onWorkflowMemoryEntriesChanged(const std::vector<GeminiLiveWorkflowMemoryEntry>&) override
+    {
+    }
+    void onUserProfileFacts(const std::vector<UserProfileFact>&, UserProfileProvenance) override { }
 
 private:
-    std::optional<GeminiLiveTodoPlan> m_plan;
+    Task<> read(GeminiLiveDeepScreenAnalysisRequest request, std::stop_token stop)
+    {
+        try {
+            const ScreenQuestion question{.text = request.analysisPromptText(),
+                .imageData = m_session->latestScreenAnalysisJPEGFrameData().value(),
+                .responseLanguage = m_session->resolvedResponseLanguage(),
+                .isModelDelegated = true};
+            const auto token = co_await m_account.validAccessToken(stop);
+            const auto result = co_await m_screenAnalysis.analyze(question, token, stop);
+            print("[screen] " + result.answerText);
+            m_session->finishDelegatedScreenAnalysis(request.id);
+            m_session->sendDelegatedScreenAnalysisResult(request.questionText, result, true);
+        } catch (const std::exception& error) {
+            m_session->finishDelegatedScreenAnalysis(request.id);
+            m_session->sendDelegatedScreenAnalysisStatus(failureText(error));
+        }
+    }
+
+    BetaAccessManager& m_account;
+    const GeminiScreenAnalysisClient m_screenAnalysis;
+    LiveSessionManager* m_session = nullptr;
+    TaskSlot m_reading;
 };
 
 // Where there is no display, or none is to be shown.
@@ -78,6 +127,13 @@ public:
     std::optional<SharedScreen> selectedScreen() const override { return std::nullopt; }
     std::optional<QSize> selectedCapturePixelSize() const override { return std::nullopt; }
 };
+
+Task<GeminiLiveSessionSummary> summarize(const WorkingSessionSummaryClient& client,
+    BetaAccessManager& account, WorkingSessionSummaryRequest request, std::stop_token stop)
+{
+    const auto accessToken = co_await account.validAccessToken(stop);
+    co_return co_await client.summarize(std::move(request), accessToken, stop);
+}
 
 const char help[] = R"(A line is a typed prompt. Commands:
 /talk       press or release the talk key; pause or go on when hands-free
@@ -122,7 +178,6 @@ int main(int argc, char** argv)
     const Backend backend{apiBaseURL(environment, configuration), http, context};
     LiveProviders providers({backend, accessToken}, settings, clock);
     const WorkingSessionSummaryClient summaries(backend);
-    const GeminiScreenAnalysisClient screenAnalysis(backend);
     ChallengeMilestoneManager challenges(clock);
 
     Notifications notifications;
@@ -148,8 +203,8 @@ int main(int argc, char** argv)
     GeminiScreenShareStreamer realScreen(
         GeminiLiveScreenQualityConfiguration::fromEnvironment(), visibility, installed);
     NoScreen hiddenScreen;
-    PrintedGuide guide;
-    PrintedPlan plan;
+    PrintedDisplay display;
+    PrintingCompanion companion(account, backend);
 
     LiveSessionManager session(
         {.makeClient =
@@ -157,8 +212,8 @@ int main(int argc, char** argv)
                     return providers.makeClient(which, std::move(setup));
                 },
             .summarize =
-                [&summaries](auto request, auto token, std::stop_token stop) {
-                    return summaries.summarize(request, token, stop);
+                [&](auto request, std::stop_token stop) {
+                    return summarize(summaries, account, request, stop);
                 },
             .challenges = challenges,
             .clientContext = context,
@@ -174,45 +229,16 @@ int main(int argc, char** argv)
                 },
             .screenVisibilityNote = [&] { return visibility.screenVisibilityNote(); },
             .preferredLanguages = [] { return QLocale().uiLanguages(); }},
-        {guide, plan});
+        display, companion);
 
-    session.supabaseAccessTokenProvider = accessToken;
-    TaskSlot reading;
-    session.onDeepScreenAnalysisRequested =
-        [&](const GeminiLiveDeepScreenAnalysisRequest& request) {
-            reading.start([&, request](std::stop_token stop) -> Task<> {
-                const ScreenQuestion question{.text = request.analysisPromptText(),
-                    .imageData = *session.latestScreenAnalysisJPEGFrameData(),
-                    .responseLanguage = session.resolvedResponseLanguage(),
-                    .isModelDelegated = true};
-                try {
-                    const auto token = co_await account.validAccessToken(stop);
-                    const auto result = co_await screenAnalysis.analyze(question, token, stop);
-                    print("[screen] " + result.answerText);
-                    session.finishDelegatedScreenAnalysis(request.id);
-                    session.sendDelegatedScreenAnalysisResult(request.questionText, result, true);
-                } catch (const std::exception& error) {
-                    session.finishDelegatedScreenAnalysis(request.id);
-                    session.sendDelegatedScreenAnalysisStatus(failureText(error));
-                }
-            });
-        };
-    session.onAdaptiveBarQuickActionsDirective = [](const auto& directive) {
-        QStringList labels;
-        for (const auto& action : directive.actions)
-            labels << action.labelText + " (" + nameOf(action.id) + ")";
-        print("[chips] " + labels.join(", "));
-    };
-    session.onSessionHistoryEntry = [](const GeminiLiveSessionHistoryEntry& entry) {
-        print("[history] " + entry.endReason);
-        if (entry.summary) print(entry.summary->displayText());
-    };
+    companion.setSession(session);
     const LiveSessionState& state = session.state();
     const Observation observations[] = {state.status.observeChanges([](const auto& status) {
                                             print("[status] " + status.titleText());
                                         }),
         state.interactionPhase.observeChanges(
-            [last = GeminiLiveInteractionPhase::Idle](auto phase) mutable {
+            [&display, last = GeminiLiveInteractionPhase::Idle](auto phase) mutable {
+                if (phase == GeminiLiveInteractionPhase::Idle) display.clear();
                 if (std::exchange(last, phase) != phase) print("[phase] " + titleText(phase));
             }),
         state.lastErrorMessage.observeChanges([](const auto& message) {

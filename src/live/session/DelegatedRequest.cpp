@@ -14,7 +14,7 @@ const DelegatedRequest::Wording DelegatedRequest::deepThinking{
     "Detailed thinking", "thinking", "working", "deep-thinking request", "planning"};
 
 std::optional<DelegatedRequest::Refusal> DelegatedRequest::begin(
-    const QUuid& requestID, const Conditions& conditions)
+    const QUuid& requestID, const Conditions& conditions, const std::function<bool()>& start)
 {
     const auto cannotStart = [this](const char* status, const QString& reason) {
         return Refusal{
@@ -38,11 +38,12 @@ std::optional<DelegatedRequest::Refusal> DelegatedRequest::begin(
             fillFormat("%@ was started too recently. Tell the user to wait a moment before trying "
                        "another %@.",
                 {m_wording.work, m_wording.nextTry})};
-    if (!conditions.hasCoordinator)
-        return cannotStart("coordinator_unavailable",
-            fillFormat("the %@ coordinator is unavailable. Tell the user to try again.",
-                {m_wording.coordinator}));
+    const auto lastStartedAt = std::exchange(m_lastStartedAt, m_clock.now());
     m_requestID = requestID;
-    m_lastStartedAt = m_clock.now();
-    return std::nullopt;
+    if (start()) return std::nullopt;
+    finish(requestID);
+    m_lastStartedAt = lastStartedAt;
+    return cannotStart("coordinator_unavailable",
+        fillFormat("the %@ coordinator is unavailable. Tell the user to try again.",
+            {m_wording.coordinator}));
 }

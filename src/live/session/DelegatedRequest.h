@@ -24,7 +24,6 @@ public:
         bool isOutputIgnored = false;
         bool isConnected = true;
         bool hasScreenFrame = true;
-        bool hasCoordinator = true;
     };
     // What the model is answered; none when the work may begin.
     struct Refusal {
@@ -34,7 +33,9 @@ public:
 
     DelegatedRequest(Clock& clock, const Wording& wording) : m_clock(clock), m_wording(wording) { }
 
-    std::optional<Refusal> begin(const QUuid& requestID, const Conditions& conditions);
+    // `start` tells whether somebody does the work, who may have finished it at once.
+    std::optional<Refusal> begin(
+        const QUuid& requestID, const Conditions& conditions, const std::function<bool()>& start);
     bool isCurrent(const QUuid& requestID) const { return m_requestID == requestID; }
     void finish(const QUuid& requestID)
     {

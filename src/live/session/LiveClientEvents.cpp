@@ -4,19 +4,17 @@
 
 using namespace std::chrono_literals;
 
-LiveClientEvents::LiveClientEvents(const LiveSessionState& state,
-    const LiveSessionCallbacks& callbacks, Clock& clock, LiveConversation& conversation,
-    LiveNativeContext& context, const LiveScreenSharing& screen,
-    LiveScreenSharing::Overlays overlays, ChallengeMilestoneManager& challenges,
-    LiveUsageTracker& usage, const QuillfernClientContext& clientContext, Actions actions)
+LiveClientEvents::LiveClientEvents(const LiveSessionState& state, LiveSessionCompanion& companion,
+    Clock& clock, LiveConversation& conversation, const LiveScreenSharing& screen,
+    LiveSessionDisplay& display, ChallengeMilestoneManager& challenges, LiveUsageTracker& usage,
+    const QuillfernClientContext& clientContext, Actions actions)
     : screenAnalysis(clock, DelegatedRequest::screenAnalysis)
     , deepThinking(clock, DelegatedRequest::deepThinking)
     , m_state(state)
-    , m_callbacks(callbacks)
+    , m_companion(companion)
     , m_conversation(conversation)
-    , m_context(context)
     , m_screen(screen)
-    , m_overlays(overlays)
+    , m_display(display)
     , m_challenges(challenges)
     , m_usage(usage)
     , m_clientContext(clientContext)
@@ -51,10 +49,7 @@ void LiveClientEvents::onModelTurnComplete()
 void LiveClientEvents::onGuideDirective(const GeminiQuillfernDirective& directive)
 {
     if (!m_conversation.acceptOutput()) return;
-    if (m_callbacks.onAdaptiveBarDirective)
-        m_callbacks.onAdaptiveBarDirective(directive);
-    else
-        m_overlays.guide.apply(directive);
+    m_display.apply(directive);
 }
 
 void LiveClientEvents::onTodoPlanDirective(const GeminiLiveTodoPlanDirective& directive)
@@ -64,22 +59,14 @@ void LiveClientEvents::onTodoPlanDirective(const GeminiLiveTodoPlanDirective& di
         qInfo("ℹ️ Suppressed update_live_todo_plan during delegated deep thinking handoff");
         return;
     }
-    if (directive.shouldHidePlan)
-        m_context.latestTodoPlanSummaryText = std::nullopt;
-    else if (directive.plan)
-        m_context.latestTodoPlanSummaryText = directive.plan->summaryText();
-    if (m_callbacks.onAdaptiveBarTodoPlanDirective)
-        m_callbacks.onAdaptiveBarTodoPlanDirective(directive);
-    else
-        m_overlays.todo.apply(directive);
+    m_display.apply(directive);
 }
 
 void LiveClientEvents::onAdaptiveBarQuickActionsDirective(
     const GeminiLiveAdaptiveBarQuickActionsDirective& directive)
 {
     if (!m_conversation.acceptOutput()) return;
-    if (m_callbacks.onAdaptiveBarQuickActionsDirective)
-        m_callbacks.onAdaptiveBarQuickActionsDirective(directive);
+    m_display.apply(directive);
     m_conversation.returnToListeningAfterNonSpokenOutput();
 }
 
@@ -92,23 +79,22 @@ void LiveClientEvents::onChallengeMilestoneDirective(const ChallengeMilestoneDir
         m_challenges.startChallenge(std::get<ChallengeRecord>(directive));
 }
 
-DelegatedRequest::Conditions LiveClientEvents::conditions(bool hasCoordinator)
+DelegatedRequest::Conditions LiveClientEvents::conditions()
 {
-    return {.isOutputIgnored = !m_conversation.acceptOutput(),
-        .isConnected = m_state.isConnected(),
-        .hasCoordinator = hasCoordinator};
+    return {
+        .isOutputIgnored = !m_conversation.acceptOutput(), .isConnected = m_state.isConnected()};
 }
 
 Json LiveClientEvents::onDeepScreenAnalysisRequest(
     const GeminiLiveDeepScreenAnalysisRequest& request)
 {
-    auto now = conditions(bool(m_callbacks.onDeepScreenAnalysisRequested));
+    auto now = conditions();
     now.hasScreenFrame = m_screen.latestScreenAnalysisJPEGFrameData().has_value();
     Json response;
-    if (const auto refusal = screenAnalysis.begin(request.id, now)) {
+    if (const auto refusal =
+            screenAnalysis.begin(request.id, now, [&] { return m_companion.begin(request); })) {
         response = toolErrorResponse(refusal->status, refusal->error);
     } else {
-        m_callbacks.onDeepScreenAnalysisRequested(request);
         m_conversation.showProgress(GeminiLiveInteractionPhase::Thinking);
         response = analysisStartedToolResponse();
     }
@@ -118,11 +104,10 @@ Json LiveClientEvents::onDeepScreenAnalysisRequest(
 Json LiveClientEvents::onDeepThinkingRequest(const GeminiLiveDeepThinkingRequest& request)
 {
     Json response;
-    if (const auto refusal =
-            deepThinking.begin(request.id, conditions(bool(m_callbacks.onDeepThinkingRequested)))) {
+    if (const auto refusal = deepThinking.begin(
+            request.id, conditions(), [&] { return m_companion.begin(request); })) {
         response = toolErrorResponse(refusal->status, refusal->error);
     } else {
-        m_callbacks.onDeepThinkingRequested(request);
         m_conversation.showProgress(GeminiLiveInteractionPhase::Thinking);
         response = thinkingStartedToolResponse(request.intent);
     }
@@ -140,7 +125,7 @@ Json LiveClientEvents::recordToolCallReceived(const QString& toolName,
     properties["status"] = response["status"];
     properties["success"] = isSuccess;
     if (intent) properties["intent"] = toJson(*intent);
-    if (m_callbacks.onUsageEvent) m_callbacks.onUsageEvent("tool_call_received", properties);
+    m_companion.onUsageEvent("tool_call_received", properties);
 
     const QString intentText = intent ? " intent=" + nameOf(*intent) : QString();
     qInfo("ℹ️ Live tool call %s status=%s success=%s%s provider=%s", qPrintable(toolName),
@@ -152,12 +137,12 @@ Json LiveClientEvents::recordToolCallReceived(const QString& toolName,
 void LiveClientEvents::onUsageSnapshot(const GeminiLiveUsageSnapshot& snapshot)
 {
     const auto number = m_usage.nextSnapshotSequence();
-    if (number && m_callbacks.onUsageEvent)
-        m_callbacks.onUsageEvent("gemini_live_usage_snapshot",
+    if (number)
+        m_companion.onUsageEvent("gemini_live_usage_snapshot",
             snapshot.analyticsProperties(*m_usage.sessionID(), *number));
 }
 
 void LiveClientEvents::onLatencyMetric(const QuillfernLiveLatencyMetric& metric)
 {
-    if (m_callbacks.onLatencyMetric) m_callbacks.onLatencyMetric(metric);
+    m_companion.onLatencyMetric(metric);
 }

@@ -3,6 +3,7 @@
 #include "DelegatedRequest.h"
 #include "LiveNativeContext.h"
 #include "LiveScreenSharing.h"
+#include "LiveSessionCompanion.h"
 #include "analytics/QuillfernClientContext.h"
 #include "challenges/ChallengeMilestoneManager.h"
 
@@ -18,10 +19,9 @@ public:
             supplementReceived;
     };
 
-    LiveClientEvents(const LiveSessionState& state, const LiveSessionCallbacks& callbacks,
-        Clock& clock, LiveConversation& conversation, LiveNativeContext& context,
-        const LiveScreenSharing& screen, LiveScreenSharing::Overlays overlays,
-        ChallengeMilestoneManager& challenges, LiveUsageTracker& usage,
+    LiveClientEvents(const LiveSessionState& state, LiveSessionCompanion& companion, Clock& clock,
+        LiveConversation& conversation, const LiveScreenSharing& screen,
+        LiveSessionDisplay& display, ChallengeMilestoneManager& challenges, LiveUsageTracker& usage,
         const QuillfernClientContext& clientContext, Actions actions);
 
     DelegatedRequest screenAnalysis;
@@ -76,16 +76,15 @@ private:
     void onUsageSnapshot(const GeminiLiveUsageSnapshot& snapshot) override;
     void onLatencyMetric(const QuillfernLiveLatencyMetric& metric) override;
 
-    DelegatedRequest::Conditions conditions(bool hasCoordinator);
+    DelegatedRequest::Conditions conditions();
     Json recordToolCallReceived(const QString& toolName,
         std::optional<GeminiLiveDeepThinkingIntent> intent, Json response) const;
 
     const LiveSessionState& m_state;
-    const LiveSessionCallbacks& m_callbacks;
+    LiveSessionCompanion& m_companion;
     LiveConversation& m_conversation;
-    LiveNativeContext& m_context;
     const LiveScreenSharing& m_screen;
-    const LiveScreenSharing::Overlays m_overlays;
+    LiveSessionDisplay& m_display;
     ChallengeMilestoneManager& m_challenges;
     LiveUsageTracker& m_usage;
     const QuillfernClientContext& m_clientContext;

@@ -20,15 +20,12 @@ constexpr int modelAudioBytesPerSecond = 24000 * 2;
 
 }
 
-LiveConversation::LiveConversation(LiveSessionState& state, const LiveSessionCallbacks& callbacks,
-    Clock& clock, LiveMicrophone& microphone, LivePlayback& playback,
-    GeminiQuillfernOverlayManager& overlay, LiveUsageTracker& usage, Actions actions)
+LiveConversation::LiveConversation(LiveSessionState& state, Clock& clock,
+    LiveMicrophone& microphone, LivePlayback& playback, LiveUsageTracker& usage, Actions actions)
     : m_state(state)
-    , m_callbacks(callbacks)
     , m_clock(clock)
     , m_microphone(microphone)
     , m_playback(playback)
-    , m_overlay(overlay)
     , m_usage(usage)
     , m_actions(std::move(actions))
     , m_transcripts(state, clock)
@@ -56,24 +53,10 @@ void LiveConversation::end()
     m_suppressedSpeechSeconds = 0;
 }
 
-void LiveConversation::setPhase(Phase phase, TranscriptPanel panel)
-{
-    m_state.interactionPhase.set(phase);
-    m_overlay.updateInteractionPhase(
-        phase, m_callbacks.onAdaptiveBarDirective ? TranscriptPanel::Leave : panel);
-}
-
 void LiveConversation::appendUserText(const QString& text)
 {
     m_transcripts.appendChunk(text, Speaker::User);
     m_transcripts.completeEntry(Speaker::User);
-    showTranscript();
-}
-
-void LiveConversation::showTranscript()
-{
-    if (!m_callbacks.onAdaptiveBarDirective)
-        m_overlay.updateTranscriptEntries(m_state.conversationTranscriptEntries());
 }
 
 // The microphone
@@ -162,7 +145,7 @@ void LiveConversation::interruptModelOutputLocally()
     if (!isVoiceAudible() && m_state.interactionPhase() != Phase::Speaking) return;
     if (m_turn.isOutputActive) m_turn.isOutputSuppressed = true;
     stopVoice();
-    setPhase(Phase::Listening, TranscriptPanel::Show);
+    setPhase(Phase::Listening);
 }
 
 void LiveConversation::startUserTurnListening()
@@ -170,19 +153,19 @@ void LiveConversation::startUserTurnListening()
     m_turn.isOver = false;
     if (!m_state.isConnected() || isVoiceAudible()) return;
     m_actions.recordUserActivity();
-    setPhase(Phase::Listening, TranscriptPanel::Show);
+    setPhase(Phase::Listening);
     m_thinkingIndicator.schedule(thinkingIndicatorDelay);
 }
 
 // Requests
 
-void LiveConversation::beginRequest(RunningAnswer running, Phase phase, TranscriptPanel panel)
+void LiveConversation::beginRequest(RunningAnswer running, Phase phase)
 {
     if (running == RunningAnswer::CutOff) silence();
     m_turn.isOver = false;
     m_turn.isSearchExpected = phase == Phase::Searching;
     m_thinkingIndicator.cancel();
-    setPhase(phase, panel);
+    setPhase(phase);
     waitOn();
 }
 
@@ -205,7 +188,7 @@ bool LiveConversation::isAnswering() const
 
 void LiveConversation::showProgress(Phase phase)
 {
-    setPhase(phase, TranscriptPanel::Show);
+    setPhase(phase);
     waitOn();
 }
 
@@ -288,7 +271,6 @@ void LiveConversation::handleInputTranscript(const QString& text)
         return;
     }
     m_transcripts.appendChunk(text, Speaker::User);
-    showTranscript();
     if (m_turn.client->isWebSearchAvailable() && looksLikeCurrentInformationRequest(text))
         m_turn.isSearchExpected = true;
     startUserTurnListening();
@@ -302,7 +284,6 @@ void LiveConversation::handleOutputTranscript(const QString& text)
         m_transcripts.appendModelDelta(text);
     else
         m_transcripts.appendChunk(text, Speaker::Gemini);
-    showTranscript();
     if (m_turn.isOver || !m_state.isConnected()) return;
     m_turn.isSearchExpected = false;
     cancelThinkingTimers();
@@ -320,10 +301,10 @@ void LiveConversation::handleModelProgress(GeminiLiveModelProgressKind kind)
     m_thinkingIndicator.cancel();
     if (kind == GeminiLiveModelProgressKind::SearchGrounding) {
         m_turn.isSearchExpected = false;
-        setPhase(Phase::Searching, TranscriptPanel::Show);
+        setPhase(Phase::Searching);
     } else if (phase != Phase::Searching || m_turn.isSearchExpected) {
         // A search that only the user's words suggested turns into thinking.
-        setPhase(Phase::Thinking, TranscriptPanel::Show);
+        setPhase(Phase::Thinking);
     }
     waitOn();
 }
@@ -346,7 +327,6 @@ bool LiveConversation::handleModelTurnComplete()
 
     const bool isAnswerAwaited = awaitsQuickActionAnswerAfterTurn();
     m_transcripts.completeEntry(Speaker::Gemini);
-    showTranscript();
     if (isAnswerAwaited) return false;
     cancelThinkingTimers();
     if (m_state.isConnected()) setPhase(Phase::Listening);

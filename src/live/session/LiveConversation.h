@@ -1,7 +1,5 @@
 #pragma once
 
-#include "LiveOverlays.h"
-#include "LiveSessionCallbacks.h"
 #include "LiveSessionInputs.h"
 #include "LiveTranscripts.h"
 #include "LiveUsageTracker.h"
@@ -19,9 +17,8 @@ public:
         std::function<void(const QString& reason)> sendCurrentScreenContext;
     };
 
-    LiveConversation(LiveSessionState& state, const LiveSessionCallbacks& callbacks, Clock& clock,
-        LiveMicrophone& microphone, LivePlayback& playback, GeminiQuillfernOverlayManager& overlay,
-        LiveUsageTracker& usage, Actions actions);
+    LiveConversation(LiveSessionState& state, Clock& clock, LiveMicrophone& microphone,
+        LivePlayback& playback, LiveUsageTracker& usage, Actions actions);
 
     LiveTranscripts& transcripts() { return m_transcripts; }
     const LiveTranscripts& transcripts() const { return m_transcripts; }
@@ -33,7 +30,7 @@ public:
     // Ends the talk and everything that waits.
     void end();
 
-    void setPhase(GeminiLiveInteractionPhase phase, TranscriptPanel panel = TranscriptPanel::Leave);
+    void setPhase(GeminiLiveInteractionPhase phase) { m_state.interactionPhase.set(phase); }
     void appendUserText(const QString& text);
 
     // What the user does with the microphone
@@ -44,8 +41,7 @@ public:
     // speak to its end.
     enum class RunningAnswer { CutOff, Leave };
     void beginRequest(RunningAnswer running,
-        GeminiLiveInteractionPhase phase = GeminiLiveInteractionPhase::Thinking,
-        TranscriptPanel panel = TranscriptPanel::Show);
+        GeminiLiveInteractionPhase phase = GeminiLiveInteractionPhase::Thinking);
     // The same for a chip: what remains of the running answer must not be taken for the new one.
     void beginQuickAction();
     // Work that goes on elsewhere still keeps the user waiting.
@@ -103,17 +99,14 @@ private:
     void setPlaybackActive(bool isActive);
     void updateMicrophoneSuppression();
     bool awaitsQuickActionAnswerAfterTurn();
-    void showTranscript();
     void showWaiting();
     void giveUpWaiting();
     void handleMissingPlaybackEnd();
 
     LiveSessionState& m_state;
-    const LiveSessionCallbacks& m_callbacks;
     Clock& m_clock;
     LiveMicrophone& m_microphone;
     LivePlayback& m_playback;
-    GeminiQuillfernOverlayManager& m_overlay;
     LiveUsageTracker& m_usage;
     const Actions m_actions;
 

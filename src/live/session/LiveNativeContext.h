@@ -2,30 +2,28 @@
 
 #include "LiveConversation.h"
 #include "LivePrompts.h"
+#include "LiveSessionDisplay.h"
 #include "LiveSessionSettings.h"
 
 // Puts into words what the program shows beside the conversation, for the model.
 class LiveNativeContext {
 public:
-    LiveNativeContext(const LiveSessionState& state, const LiveSessionCallbacks& callbacks,
-        const LiveTranscripts& transcripts, const GeminiQuillfernOverlayManager& guide,
-        const GeminiLiveTodoOverlayManager& todo)
+    LiveNativeContext(const LiveSessionState& state, const LiveTranscripts& transcripts,
+        const LiveSessionDisplay& display)
         : m_state(state)
-        , m_callbacks(callbacks)
         , m_transcripts(transcripts)
-        , m_guide(guide)
-        , m_todo(todo)
+        , m_display(display)
     {
     }
 
-    // The plan that was last set, by the model or from outside.
-    std::optional<QString> latestTodoPlanSummaryText;
-
     LiveNativeState currentState() const;
     QString sessionTranscriptText() const { return m_transcripts.sessionText(); }
-    QString actionCardText() const;
+    QString actionCardText() const
+    {
+        return m_display.cardText().value_or("No native action card is currently visible.");
+    }
     // None when no plan is known.
-    std::optional<QString> todoPlanText() const;
+    std::optional<QString> todoPlanText() const { return m_display.planText(); }
     QString currentTodoPlanSummaryText() const
     {
         return todoPlanText().value_or("No native todo plan is currently visible.");
@@ -33,8 +31,6 @@ public:
 
 private:
     const LiveSessionState& m_state;
-    const LiveSessionCallbacks& m_callbacks;
     const LiveTranscripts& m_transcripts;
-    const GeminiQuillfernOverlayManager& m_guide;
-    const GeminiLiveTodoOverlayManager& m_todo;
+    const LiveSessionDisplay& m_display;
 };

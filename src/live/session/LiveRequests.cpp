@@ -37,7 +37,7 @@ bool LiveRequests::sendDelegatedResult(const QString& text)
 {
     if (text.isEmpty() || !m_state.isConnected()) return false;
     noteActivity();
-    m_conversation.beginRequest(RunningAnswer::CutOff, Phase::Thinking, TranscriptPanel::Leave);
+    m_conversation.beginRequest(RunningAnswer::CutOff, Phase::Thinking);
     m_conversation.client()->sendText(text);
     return true;
 }

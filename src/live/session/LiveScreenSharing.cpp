@@ -6,11 +6,10 @@
 using namespace std::chrono_literals;
 
 LiveScreenSharing::LiveScreenSharing(LiveSessionState& state, Clock& clock, LiveScreen& screen,
-    Overlays overlays, std::function<void(const QByteArray&)> sendFrame)
+    std::function<void(const QByteArray&)> sendFrame)
     : m_state(state)
     , m_clock(clock)
     , m_screen(screen)
-    , m_overlays(overlays)
     , m_sendFrame(std::move(sendFrame))
 {
 }
@@ -19,14 +18,14 @@ Task<> LiveScreenSharing::start(std::stop_token stop)
 {
     co_await m_screen.start(*this, stop);
     publishDebugInfo(std::nullopt);
-    showSharedScreen(m_screen.selectedScreen());
+    m_state.sharedScreen.set(m_screen.selectedScreen());
 }
 
 void LiveScreenSharing::stop()
 {
     m_recovery.cancel();
     m_screen.stop();
-    showSharedScreen(std::nullopt);
+    m_state.sharedScreen.set(std::nullopt);
     forgetFrame();
 }
 
@@ -35,12 +34,6 @@ void LiveScreenSharing::forgetFrame()
     m_latestFrame = std::nullopt;
     m_state.sharedScreenDebugInfo.set(std::nullopt);
     m_state.hasCurrentScreenAnalysisFrame.set(false);
-}
-
-void LiveScreenSharing::showSharedScreen(const std::optional<SharedScreen>& screen)
-{
-    m_overlays.guide.updateSharedScreen(screen);
-    m_overlays.todo.updateSharedScreen(screen);
 }
 
 void LiveScreenSharing::onJPEGFrame(const QByteArray& jpeg)

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "LiveOverlays.h"
 #include "LiveSessionInputs.h"
 #include "LiveSessionState.h"
 #include "base/DelayedAction.h"
@@ -9,13 +8,8 @@
 // the session goes on without.
 class LiveScreenSharing : private LiveScreen::Listener {
 public:
-    struct Overlays {
-        GeminiQuillfernOverlayManager& guide;
-        GeminiLiveTodoOverlayManager& todo;
-    };
-
     // Frames go to `sendFrame` while the session is connected and not paused.
-    LiveScreenSharing(LiveSessionState& state, Clock& clock, LiveScreen& screen, Overlays overlays,
+    LiveScreenSharing(LiveSessionState& state, Clock& clock, LiveScreen& screen,
         std::function<void(const QByteArray& jpeg)> sendFrame);
 
     Task<> start(std::stop_token stop);
@@ -36,13 +30,11 @@ private:
     void onJPEGFrame(const QByteArray& jpeg) override;
     void onStoppedWithError(const QString& message) override;
     Task<> restart(std::stop_token stop);
-    void showSharedScreen(const std::optional<SharedScreen>& screen);
     void publishDebugInfo(std::optional<qsizetype> frameSize);
 
     LiveSessionState& m_state;
     Clock& m_clock;
     LiveScreen& m_screen;
-    const Overlays m_overlays;
     const std::function<void(const QByteArray&)> m_sendFrame;
     std::optional<QByteArray> m_latestFrame;
     TaskSlot m_recovery;

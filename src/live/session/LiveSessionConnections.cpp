@@ -15,14 +15,14 @@ const QString blankLine = "\n\n";
 QString LiveSessionManager::composedSessionInstructionsText() const
 {
     QStringList parts;
-    if (userProfileGroundingTextForSetup) parts << *userProfileGroundingTextForSetup;
+    if (const auto profile = m_companion.userProfileText()) parts << *profile;
     parts << sessionInstructionParts(
         m_settings.isSorvellaDemoModeEnabled, m_state.sessionContextText());
     if (const auto memory = workflowMemoryContextText(
             m_state.workflowMemoryEntries(), m_state.sessionContextWorkflowID()))
         parts << *memory;
-    if (workingContextTextForSetup)
-        parts << "Current quillfern working context:\n" + *workingContextTextForSetup;
+    if (const auto context = m_companion.workingContextText())
+        parts << "Current quillfern working context:\n" + *context;
     if (const auto challenge = m_services.challenges.activeChallengeContextText())
         parts << "Active challenge progress:\n" + *challenge;
     return parts.join(blankLine);

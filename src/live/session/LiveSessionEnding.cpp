@@ -38,8 +38,9 @@ void LiveSessionManager::finishSummary(const LiveSessionSummarizer::Result& resu
     m_state.latestSessionSummary.set(result.summary);
     if (result.updatesMemory) {
         applyWorkflowMemoryUpdate(*result.summary);
-        if (!result.summary->profileFacts.empty() && onUserProfileFacts)
-            onUserProfileFacts(result.summary->profileFacts, UserProfileProvenance::SessionSummary);
+        if (!result.summary->profileFacts.empty())
+            m_companion.onUserProfileFacts(
+                result.summary->profileFacts, UserProfileProvenance::SessionSummary);
     }
     m_state.sessionSummaryState.set(result.summary
             ? SummaryState{.phase = SummaryState::Available}
@@ -69,13 +70,13 @@ void LiveSessionManager::applyWorkflowMemoryUpdate(const GeminiLiveSessionSummar
             *summary.memoryUpdate, *workflow, entries, now);
     if (entries == m_state.workflowMemoryEntries()) return;
     m_state.workflowMemoryEntries.set(entries);
-    if (onWorkflowMemoryEntriesChanged) onWorkflowMemoryEntriesChanged(entries);
+    m_companion.onWorkflowMemoryEntriesChanged(entries);
 }
 
 void LiveSessionManager::clearWorkflowMemoryEntries(bool notify)
 {
     m_state.workflowMemoryEntries.set({});
-    if (notify && onWorkflowMemoryEntriesChanged) onWorkflowMemoryEntriesChanged({});
+    if (notify) m_companion.onWorkflowMemoryEntriesChanged({});
 }
 
 void LiveSessionManager::mergeWorkflowMemoryEntries(

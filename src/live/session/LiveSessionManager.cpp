@@ -8,24 +8,23 @@
 using Status = GeminiLiveSessionStatus;
 using Phase = GeminiLiveInteractionPhase;
 
-LiveSessionManager::LiveSessionManager(
-    Services services, LiveSessionInputs inputs, LiveScreenSharing::Overlays overlays)
+LiveSessionManager::LiveSessionManager(Services services, LiveSessionInputs inputs,
+    LiveSessionDisplay& display, LiveSessionCompanion& companion)
     : m_services(std::move(services))
     , m_inputs(std::move(inputs))
-    , m_overlays(overlays)
+    , m_companion(companion)
     , m_settings(m_state, m_services.settings)
     , m_usage(m_services.clock,
           [this](const QString& name, const Json& properties) {
-              if (onUsageEvent) onUsageEvent(name, properties);
+              m_companion.onUsageEvent(name, properties);
           })
-    , m_conversation(m_state, *this, m_services.clock, m_inputs.microphone, m_inputs.playback,
-          m_overlays.guide, m_usage,
+    , m_conversation(m_state, m_services.clock, m_inputs.microphone, m_inputs.playback, m_usage,
           {.recordUserActivity = [this] { recordUserActivity(); },
               .cancelOpening = [this] { m_opening.cancelGuideStart(); },
               .sendCurrentScreenContext =
                   [this](const QString& reason) { m_requests.sendCurrentScreenContext(reason); }})
-    , m_context(m_state, *this, m_conversation.transcripts(), m_overlays.guide, m_overlays.todo)
-    , m_screen(m_state, m_services.clock, m_inputs.screen, m_overlays,
+    , m_context(m_state, m_conversation.transcripts(), display)
+    , m_screen(m_state, m_services.clock, m_inputs.screen,
           [this](const QByteArray& jpeg) { m_conversation.client()->sendVideoFrame(jpeg); })
     , m_requests(m_state, m_conversation, m_context,
           {.recordUserActivity = [this] { recordUserActivity(); },
@@ -34,8 +33,9 @@ LiveSessionManager::LiveSessionManager(
                   [this] {
                       return m_inputs.currentApplicationContextText(m_screen.selectedScreen());
                   }})
-    , m_opening(m_state, *this, m_settings, m_conversation, m_context, m_usage, m_services.clock)
-    , m_events(m_state, *this, m_services.clock, m_conversation, m_context, m_screen, m_overlays,
+    , m_opening(
+          m_state, m_companion, m_settings, m_conversation, m_context, m_usage, m_services.clock)
+    , m_events(m_state, m_companion, m_services.clock, m_conversation, m_screen, display,
           m_services.challenges, m_usage, m_services.clientContext,
           {.connectionLost =
                   [this](const auto& error) {
@@ -58,7 +58,7 @@ LiveSessionManager::LiveSessionManager(
               .giveUp =
                   [this](
                       std::exception_ptr reason) { endSessionAfterReconnectExhaustion(reason); }})
-    , m_summarizer(m_state, *this, m_services.clock, m_context, m_usage, m_services.clientContext,
+    , m_summarizer(m_state, m_services.clock, m_context, m_usage, m_services.clientContext,
           m_services.summarize, [this](const auto& result) { finishSummary(result); })
     , m_idleAutoEnd(m_services.clock,
           {.isSessionActive = [this] { return m_state.isActive(); },
@@ -152,11 +152,9 @@ void LiveSessionManager::resetForStart()
              &m_state.receivedAudioChunkCount, &m_state.suppressedEchoAudioChunkCount})
         counter->set(0);
     m_conversation.transcripts().reset();
-    m_context.latestTodoPlanSummaryText = std::nullopt;
     m_reconnect.setResumptionHandle(std::nullopt);
     setMicrophoneMuted(true); // the talk key may have been pressed in the meantime
     m_inputs.playback.setListener(&m_conversation);
-    clearOverlays();
     m_conversation.setPhase(Phase::Connecting);
     setStatus(Status::Connecting);
 }
@@ -277,21 +275,12 @@ void LiveSessionManager::tearDownLiveStreams()
     m_events.endPlanHandoff();
     m_usage.reset();
 
-    clearOverlays();
     m_state.currentAudioPowerLevel.set(0);
     m_state.isUserSpeechActive.set(false);
     m_state.isLivePaused.set(false);
     m_state.isMicrophoneMuted.set(true);
     m_settings.setLoadedContextText({});
     m_conversation.setPhase(Phase::Idle);
-}
-
-void LiveSessionManager::clearOverlays()
-{
-    m_overlays.guide.resetState();
-    m_overlays.guide.hideTranscriptPanel();
-    m_overlays.guide.hideActionPanel();
-    m_overlays.todo.hide();
 }
 
 void LiveSessionManager::setStatus(const Status& status)
@@ -321,8 +310,7 @@ void LiveSessionManager::handOverSessionHistoryEntry(const QString& endReason)
         .summary = m_state.latestSessionSummary(),
         .transcriptEntries = m_state.fullSessionTranscript().entries()};
     const bool hasSummary = entry.summary && entry.summary->hasContent();
-    if (onSessionHistoryEntry && (hasSummary || !entry.transcriptEntries.empty()))
-        onSessionHistoryEntry(entry);
+    if (hasSummary || !entry.transcriptEntries.empty()) m_companion.onSessionHistoryEntry(entry);
 }
 
 void LiveSessionManager::recordUsageSessionEnded(const QString& endReason)

@@ -5,13 +5,14 @@
 #include "LiveConnection.h"
 #include "LiveReconnectCoordinator.h"
 #include "LiveRequests.h"
+#include "LiveSessionCompanion.h"
 #include "LiveSessionOpening.h"
 #include "LiveSessionSummarizer.h"
 #include "backend/GeminiScreenAnalysis.h"
 
 // The live voice session, one at a time: starts and stops it, keeps it alive over lost connections,
 // and ends it with a summary. Its duties have classes of their own; here they meet.
-class LiveSessionManager : public LiveSessionCallbacks {
+class LiveSessionManager {
 public:
     using MakeClient = std::function<std::unique_ptr<QuillfernLiveClient>(
         QuillfernLiveProvider, QuillfernLiveClientSetup)>;
@@ -24,15 +25,13 @@ public:
         Clock& clock;
     };
 
-    LiveSessionManager(
-        Services services, LiveSessionInputs inputs, LiveScreenSharing::Overlays overlays);
+    LiveSessionManager(Services services, LiveSessionInputs inputs, LiveSessionDisplay& display,
+        LiveSessionCompanion& companion);
     ~LiveSessionManager();
 
     const LiveSessionState& state() const { return m_state; }
 
-    // Set before a start: what the model is to know of the user and of the work.
-    std::optional<QString> userProfileGroundingTextForSetup;
-    std::optional<QString> workingContextTextForSetup;
+    // Begins what the model of the next connection is told.
     std::optional<QString> oneTimeOpeningPrefixForNextSessionContextText;
 
     void start();
@@ -91,10 +90,6 @@ public:
     {
         return m_screen.latestScreenAnalysisJPEGFrameData();
     }
-    void setLatestTodoPlanSummaryText(std::optional<QString> text)
-    {
-        m_context.latestTodoPlanSummaryText = std::move(text);
-    }
 
     void clearWorkflowMemoryEntries(bool notify);
     void mergeWorkflowMemoryEntries(const std::vector<GeminiLiveWorkflowMemoryEntry>& entries);
@@ -118,7 +113,6 @@ private:
     void cancelStart();
     void stopLiveSession(const QString& endReason, std::optional<QString> message, History history);
     void tearDownLiveStreams();
-    void clearOverlays();
     void failSession(const std::exception& error);
     void handleProviderChange();
     void setStatus(const GeminiLiveSessionStatus& status);
@@ -144,7 +138,7 @@ private:
 
     const Services m_services;
     const LiveSessionInputs m_inputs;
-    const LiveScreenSharing::Overlays m_overlays;
+    LiveSessionCompanion& m_companion;
 
     LiveSessionState m_state;
     LiveSessionSettings m_settings;

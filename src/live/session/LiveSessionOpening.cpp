@@ -4,11 +4,11 @@ using namespace std::chrono_literals;
 using RunningAnswer = LiveConversation::RunningAnswer;
 
 LiveSessionOpening::LiveSessionOpening(const LiveSessionState& state,
-    const LiveSessionCallbacks& callbacks, const LiveSessionSettings& settings,
+    LiveSessionCompanion& companion, const LiveSessionSettings& settings,
     LiveConversation& conversation, const LiveNativeContext& context, const LiveUsageTracker& usage,
     Clock& clock)
     : m_state(state)
-    , m_callbacks(callbacks)
+    , m_companion(companion)
     , m_settings(settings)
     , m_conversation(conversation)
     , m_context(context)
@@ -34,9 +34,8 @@ void LiveSessionOpening::sendGuideStartRequest()
         return;
     const LiveNativeState context = m_context.currentState();
     m_conversation.beginRequest(RunningAnswer::Leave);
-    if (m_callbacks.onUsageEvent)
-        m_callbacks.onUsageEvent(
-            "project_template_guide_started", *currentTemplateAnalyticsProperties());
+    m_companion.onUsageEvent(
+        "project_template_guide_started", *currentTemplateAnalyticsProperties());
     m_conversation.client()->sendText(
         guideStartRequestText(m_scheduledGuide->name, m_scheduledGuide->slug, context));
 }
@@ -52,8 +51,7 @@ void LiveSessionOpening::sendStarterNudge()
     if (!mayNudgeNow() || m_state.interactionPhase() != GeminiLiveInteractionPhase::Listening)
         return;
     m_mayNudge = false;
-    m_conversation.beginRequest(
-        RunningAnswer::Leave, GeminiLiveInteractionPhase::Thinking, TranscriptPanel::Leave);
+    m_conversation.beginRequest(RunningAnswer::Leave, GeminiLiveInteractionPhase::Thinking);
     m_conversation.client()->sendText(starterNudgeText(m_state.listeningMode()));
 }
 

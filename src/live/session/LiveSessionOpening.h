@@ -1,12 +1,13 @@
 #pragma once
 
 #include "LiveNativeContext.h"
+#include "LiveSessionCompanion.h"
 
 // Has the model speak first: about the guide that the session was started for, or an invitation
 // when the user says nothing.
 class LiveSessionOpening {
 public:
-    LiveSessionOpening(const LiveSessionState& state, const LiveSessionCallbacks& callbacks,
+    LiveSessionOpening(const LiveSessionState& state, LiveSessionCompanion& companion,
         const LiveSessionSettings& settings, LiveConversation& conversation,
         const LiveNativeContext& context, const LiveUsageTracker& usage, Clock& clock);
 
@@ -35,7 +36,7 @@ private:
     void sendStarterNudge();
 
     const LiveSessionState& m_state;
-    const LiveSessionCallbacks& m_callbacks;
+    LiveSessionCompanion& m_companion;
     const LiveSessionSettings& m_settings;
     LiveConversation& m_conversation;
     const LiveNativeContext& m_context;

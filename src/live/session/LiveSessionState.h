@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/Published.h"
+#include "live/inputs/screen/SharedScreen.h"
 #include "live/values/GeminiLiveSharedScreenDebugInfo.h"
 #include "live/values/LiveProvider.h"
 #include "live/values/ResponseLanguage.h"
@@ -69,6 +70,7 @@ struct LiveSessionState {
     Published<qint64> receivedAudioChunkCount;
     Published<qint64> suppressedEchoAudioChunkCount;
 
+    Published<std::optional<SharedScreen>> sharedScreen; // also while paused
     Published<std::optional<GeminiLiveSharedScreenDebugInfo>> sharedScreenDebugInfo;
     Published<bool> hasCurrentScreenAnalysisFrame;
 

@@ -12,12 +12,11 @@ constexpr auto supplementTimeLimit = 3s;
 constexpr auto summaryTimeLimit = 12s;
 }
 
-LiveSessionSummarizer::LiveSessionSummarizer(const LiveSessionState& state,
-    const LiveSessionCallbacks& callbacks, Clock& clock, const LiveNativeContext& context,
-    const LiveUsageTracker& usage, const QuillfernClientContext& clientContext, Service service,
+LiveSessionSummarizer::LiveSessionSummarizer(const LiveSessionState& state, Clock& clock,
+    const LiveNativeContext& context, const LiveUsageTracker& usage,
+    const QuillfernClientContext& clientContext, Service service,
     std::function<void(const Result&)> finish)
     : m_state(state)
-    , m_callbacks(callbacks)
     , m_clock(clock)
     , m_context(context)
     , m_usage(usage)
@@ -115,13 +114,10 @@ Task<LiveSessionSummarizer::Answer> LiveSessionSummarizer::askService(
     Answer answer;
     Deadline deadline(m_clock, summaryTimeLimit, stop);
     try {
-        std::optional<QString> accessToken;
-        if (m_callbacks.supabaseAccessTokenProvider)
-            accessToken = co_await m_callbacks.supabaseAccessTokenProvider(deadline.token());
-        answer.summary = co_await m_service(request, accessToken, deadline.token());
+        answer.summary = co_await m_service(request, deadline.token());
     } catch (const Cancelled&) {
         if (stop.stop_requested()) throw;
-        answer.isLate = true; // or the wait for the access token was given up
+        answer.isLate = true; // or its wait for a credential was given up
     } catch (const std::exception& error) {
         answer.failure = failureText(error);
     }

@@ -10,7 +10,7 @@ class LiveSessionSummarizer {
 public:
     using Supplement = std::optional<GeminiLiveSessionContextSupplement>;
     using Service = std::function<Task<GeminiLiveSessionSummary>(
-        WorkingSessionSummaryRequest, std::optional<QString> accessToken, std::stop_token)>;
+        WorkingSessionSummaryRequest, std::stop_token)>;
 
     struct Result {
         std::optional<GeminiLiveSessionSummary> summary;
@@ -22,8 +22,8 @@ public:
 
     // Without a service there is only the local summary. `finish` ends the session, and so this
     // work.
-    LiveSessionSummarizer(const LiveSessionState& state, const LiveSessionCallbacks& callbacks,
-        Clock& clock, const LiveNativeContext& context, const LiveUsageTracker& usage,
+    LiveSessionSummarizer(const LiveSessionState& state, Clock& clock,
+        const LiveNativeContext& context, const LiveUsageTracker& usage,
         const QuillfernClientContext& clientContext, Service service,
         std::function<void(const Result&)> finish);
 
@@ -48,7 +48,6 @@ private:
     WorkingSessionSummaryRequest makeRequest(const Supplement& supplement) const;
 
     const LiveSessionState& m_state;
-    const LiveSessionCallbacks& m_callbacks;
     Clock& m_clock;
     const LiveNativeContext& m_context;
     const LiveUsageTracker& m_usage;

@@ -109,7 +109,7 @@ TEST_F(SessionTest, ChipCutsOffTheRunningAnswerAndGetsItsOwn)
     modelSays("that goes on");
     model().onTodoPlanDirective({.plan = GeminiLiveTodoPlan{"Old", {}, {{"a", "A", {}, {}}}}});
     EXPECT_EQ(playback.queued, 0);
-    EXPECT_FALSE(todo.plan);
+    EXPECT_FALSE(display.plan);
     model().onModelTurnComplete();
     EXPECT_EQ(phase(), Phase::Thinking) << "the chip's answer is still to come";
     modelSays("Because");
@@ -224,26 +224,24 @@ TEST_F(SessionTest, OpenAIsPiecesBecomeWholeWords)
     EXPECT_EQ(session->state().latestOutputTranscript(), "Hello!\nHow are you?\nWelcome");
 }
 
-TEST_F(SessionTest, OverlayFollowsTheTalkWhereNoBarDoes)
+TEST_F(SessionTest, StateFollowsTheTalkForWhoeverShowsIt)
 {
+    const auto& transcript = session->state().conversationTranscriptEntries;
     goLive();
+    EXPECT_EQ(session->state().sharedScreen()->name, "Built-in");
     userSays("Hello");
-    EXPECT_EQ(guide.panel, TranscriptPanel::Show);
     modelSays("Hi");
-    ASSERT_EQ(guide.transcript.size(), 2u);
-    guide.transcript.clear();
+    ASSERT_EQ(transcript().size(), 2u);
     model().onModelTurnComplete();
-    EXPECT_EQ(guide.transcript.size(), 2u);
-    EXPECT_EQ(guide.panel, TranscriptPanel::Leave);
-
-    session->onAdaptiveBarDirective = [](const auto&) { };
-    guide.transcript.clear();
+    EXPECT_EQ(transcript().size(), 2u);
     playback.listener->onPlaybackActivityChanged(false);
     run(900ms);
     userSays("And now?");
-    EXPECT_EQ(guide.phase, Phase::Listening);
-    EXPECT_EQ(guide.panel, TranscriptPanel::Leave);
-    EXPECT_TRUE(guide.transcript.empty());
+    EXPECT_EQ(phase(), Phase::Listening);
+    ASSERT_EQ(transcript().size(), 3u);
+    session->stop();
+    EXPECT_EQ(phase(), Phase::Idle);
+    EXPECT_FALSE(session->state().sharedScreen());
 }
 
 TEST_F(SessionTest, DelegatedWorkIsDoneOncePerConnection)
@@ -254,8 +252,7 @@ TEST_F(SessionTest, DelegatedWorkIsDoneOncePerConnection)
     };
     goLive();
     EXPECT_EQ(ask(first), "coordinator_unavailable");
-    int asked = 0;
-    session->onDeepScreenAnalysisRequested = [&](const auto&) { ++asked; };
+    companion.takesWork = true;
     EXPECT_EQ(ask(first), "analysis_started");
     EXPECT_EQ(phase(), Phase::Thinking);
     EXPECT_EQ(ask({QUuid::createUuid(), "Again", {}}), "analysis_in_flight");
@@ -271,7 +268,7 @@ TEST_F(SessionTest, DelegatedWorkIsDoneOncePerConnection)
     run(3s);
     EXPECT_FALSE(session->isDelegatedScreenAnalysisCurrent(first.id));
     EXPECT_EQ(ask(first), "analysis_started");
-    EXPECT_EQ(asked, 3);
+    EXPECT_EQ(companion.workBegun, 3);
     session->setLivePaused(true);
     EXPECT_EQ(ask(first), "model_output_ignored");
     EXPECT_EQ(lastUsage["success"], false);
@@ -286,11 +283,11 @@ TEST_F(SessionTest, PlanOfDeepThinkingIsNotOverwritten)
     goLive();
     session->suppressTodoPlanUpdatesForDeepThinkingHandoff();
     model().onTodoPlanDirective(plan("The model's"));
-    EXPECT_FALSE(todo.plan);
+    EXPECT_FALSE(display.plan);
     session->stop();
     goLive();
     model().onTodoPlanDirective(plan("The next session's"));
-    EXPECT_TRUE(todo.plan);
+    EXPECT_TRUE(display.plan);
 }
 
 TEST_F(SessionTest, ChallengeToolKeepsAPausedChallengesProgress)

@@ -13,13 +13,7 @@ class SessionTest : public testing::Test, protected LiveSessionStage {
 protected:
     explicit SessionTest(const char* listeningMode = "handsFree") : LiveSessionStage(listeningMode)
     {
-        session->onSessionHistoryEntry = [this](const auto& entry) { history.push_back(entry); };
-        session->onUsageEvent = [this](const QString& name, const Json& properties) {
-            usage << name;
-            lastUsage = properties;
-        };
     }
-    ~SessionTest() override { session.reset(); } // it tells of its end
 
     void goLive()
     {
@@ -39,9 +33,9 @@ protected:
         EXPECT_EQ(playback.queued, 0);
     }
 
-    std::vector<GeminiLiveSessionHistoryEntry> history;
-    QStringList usage;
-    Json lastUsage;
+    std::vector<GeminiLiveSessionHistoryEntry>& history = companion.history;
+    QStringList& usage = companion.usage;
+    Json& lastUsage = companion.lastUsage;
 };
 
 class PushToTalkTest : public SessionTest {

@@ -5,7 +5,7 @@ namespace {
 TEST_F(SessionTest, StartsHearsAnswersAndStops)
 {
     session->oneTimeOpeningPrefixForNextSessionContextText = "First this.";
-    session->userProfileGroundingTextForSetup = "The user is Ada.";
+    companion.userProfile = "The user is Ada.";
     goLive();
     EXPECT_EQ(client->setup.sessionContextText, "First this.\n\nThe user is Ada.");
     EXPECT_FALSE(session->oneTimeOpeningPrefixForNextSessionContextText);

@@ -21,12 +21,8 @@ protected:
 
 TEST_F(SummaryTest, AsksTheModelThenTheServiceAndKeepsTheResult)
 {
-    std::vector<UserProfileFact> facts;
-    session->onUserProfileFacts = [&](const auto& learned, UserProfileProvenance) {
-        facts = learned;
-    };
-    std::vector<GeminiLiveWorkflowMemoryEntry> memory;
-    session->onWorkflowMemoryEntriesChanged = [&](const auto& entries) { memory = entries; };
+    const auto& facts = companion.facts;
+    const auto& memory = companion.workflowMemory;
     goLive();
     userSays("We set up the editor");
     modelSays("Indeed", 10s);

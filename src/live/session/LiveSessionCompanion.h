@@ -1,0 +1,28 @@
+#pragma once
+
+#include "live/values/DeepThinking.h"
+#include "live/values/ScreenAnalysis.h"
+#include "live/values/SessionStatus.h"
+#include "memory/GeminiLiveSessionHistoryEntry.h"
+
+// Knows the user, does the work that the live model hands on, and keeps what came of a session.
+class LiveSessionCompanion {
+public:
+    virtual ~LiveSessionCompanion() = default;
+
+    // What a new connection's model is told; none when there is nothing to tell.
+    virtual std::optional<QString> userProfileText() const = 0;
+    virtual std::optional<QString> workingContextText() const = 0;
+
+    // False when the work can't be done now: the model learns so.
+    virtual bool begin(const GeminiLiveDeepScreenAnalysisRequest& request) = 0;
+    virtual bool begin(const GeminiLiveDeepThinkingRequest& request) = 0;
+
+    virtual void onUsageEvent(const QString& name, const Json& properties) = 0;
+    virtual void onLatencyMetric(const QuillfernLiveLatencyMetric& metric) = 0;
+    virtual void onSessionHistoryEntry(const GeminiLiveSessionHistoryEntry& entry) = 0;
+    virtual void onWorkflowMemoryEntriesChanged(
+        const std::vector<GeminiLiveWorkflowMemoryEntry>& entries) = 0;
+    virtual void onUserProfileFacts(
+        const std::vector<UserProfileFact>& facts, UserProfileProvenance provenance) = 0;
+};

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "live/values/GeminiQuillfernDirective.h"
+#include "live/values/QuickActions.h"
+#include "live/values/TodoPlan.h"
+
+// Shows what the live model puts up: the adaptive bar, or overlays where there is none. It follows
+// LiveSessionState for everything else, and clears itself when the phase turns idle.
+class LiveSessionDisplay {
+public:
+    virtual ~LiveSessionDisplay() = default;
+
+    virtual void apply(const GeminiQuillfernDirective& card) = 0;
+    virtual void apply(const GeminiLiveTodoPlanDirective& plan) = 0;
+    virtual void apply(const GeminiLiveAdaptiveBarQuickActionsDirective& chips) = 0;
+
+    // What the model is told of the current card and plan; none without one.
+    virtual std::optional<QString> cardText() const = 0;
+    virtual std::optional<QString> planText() const = 0;
+};
