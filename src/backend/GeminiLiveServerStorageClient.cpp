@@ -1,10 +1,9 @@
 #include "GeminiLiveServerStorageClient.h"
 
-#include "base/JsonText.h"
 #include "base/Localized.h"
 #include "base/Text.h"
 
-Task<Json> GeminiLiveServerStorageClient::postJson(
+Task<QByteArray> GeminiLiveServerStorageClient::postJson(
     const char* path, Json body, QString accessToken, std::stop_token stop) const
 {
     HttpRequest request = m_backend.request(path, std::nullopt, body);
@@ -17,7 +16,7 @@ Task<Json> GeminiLiveServerStorageClient::postJson(
             fillFormat(
                 localized("Server storage request failed (%d)."), {QString::number(reply.status)}),
             {.statusCode = reply.status});
-    co_return parseJson(reply.body);
+    co_return reply.body;
 }
 
 Task<ChallengeRecord> GeminiLiveServerStorageClient::syncChallenge(

@@ -2,6 +2,7 @@
 
 #include "Backend.h"
 #include "StorageRoutes.h"
+#include "base/JsonText.h"
 
 // A status other than success is in statusCode, and nothing else of the reply is told.
 class GeminiLiveServerStorageError : public BackendError {
@@ -19,7 +20,14 @@ public:
         QString accessToken, std::stop_token stop) const
     {
         co_return fromJson<Response>(
-            co_await postJson(route.path, toJson(body), std::move(accessToken), stop));
+            parseJson(co_await postForText(route, std::move(body), std::move(accessToken), stop)));
+    }
+    // The reply as it came, for who reads long ones on another thread.
+    template <typename Request, typename Response>
+    Task<QByteArray> postForText(StorageRoute<Request, Response> route,
+        std::type_identity_t<Request> body, QString accessToken, std::stop_token stop) const
+    {
+        return postJson(route.path, toJson(body), std::move(accessToken), stop);
     }
 
     // What is stored now.
@@ -35,7 +43,7 @@ public:
         QString accessToken, std::stop_token stop) const;
 
 private:
-    Task<Json> postJson(
+    Task<QByteArray> postJson(
         const char* path, Json body, QString accessToken, std::stop_token stop) const;
 
     Backend m_backend;

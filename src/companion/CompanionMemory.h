@@ -1,0 +1,28 @@
+#pragma once
+
+#include "ScreenQuestionHistory.h"
+#include "SessionHistory.h"
+#include "challenges/ChallengeMilestoneManager.h"
+#include "memory/QuillfernWorkingContextManager.h"
+#include "memory/UserProfileManager.h"
+#include "projects/QuillfernProjectStore.h"
+
+// All that the program knows of the user and their work while it runs. CompanionStorage fills it
+// and stores its changes.
+struct CompanionMemory {
+    CompanionMemory(CompanionState& state, Clock& clock)
+        : sessionHistory(state.sessionHistoryEntries)
+        , screenQuestions(state, clock)
+        , workingContext(clock)
+        , userProfile(clock)
+        , challenges(clock)
+    {
+    }
+
+    SessionHistory sessionHistory;
+    ScreenQuestionHistory screenQuestions;
+    QuillfernProjectStore projects;
+    QuillfernWorkingContextManager workingContext;
+    UserProfileManager userProfile;
+    ChallengeMilestoneManager challenges;
+};

@@ -1,0 +1,46 @@
+#include "CompanionTexts.h"
+
+#include "challenges/ChallengeRecordStore.h"
+#include "memory/OlderMemoryFiles.h"
+#include "platform/Links.h"
+
+std::optional<QString> joinedContextText(
+    const std::optional<QString>& first, const std::optional<QString>& second)
+{
+    QStringList paragraphs;
+    for (const auto& text : {first, second})
+        if (text && !text->trimmed().isEmpty()) paragraphs += text->trimmed();
+    if (paragraphs.isEmpty()) return std::nullopt;
+    return paragraphs.join("\n\n");
+}
+
+QUrl projectsWebPage(QUrl websiteBaseURL)
+{
+    websiteBaseURL.setPath("/projects");
+    websiteBaseURL.setQuery(QString());
+    return websiteBaseURL;
+}
+
+void openProjectsWebPage()
+{
+    openInBrowser(projectsWebPage(websiteBaseURL(QProcessEnvironment::systemEnvironment())));
+}
+
+std::map<QString, double> liveRunUsageMetrics(const Json& eventProperties)
+{
+    std::map<QString, double> metrics;
+    for (const char* key :
+        {"duration_seconds", "reconnect_count", "audio_chunk_count", "screen_frame_count",
+            "received_audio_chunk_count", "suppressed_echo_audio_chunk_count"})
+        if (const auto value = eventProperties.find(key);
+            value != eventProperties.end() && value->is_number())
+            metrics[key] = value->get<double>();
+    return metrics;
+}
+
+void deleteLegacyLocalStorageFiles()
+{
+    const QString folder = ChallengeRecordStore::defaultBaseDirectory();
+    removeOlderMemoryFiles(QDir(folder));
+    ChallengeRecordStore::removeLegacyChallengeFiles(folder);
+}

@@ -1,0 +1,23 @@
+#include "StorageFailures.h"
+
+#include "backend/GeminiLiveServerStorageClient.h"
+#include "base/Failure.h"
+
+bool isWorthRepeating(const std::exception& error)
+{
+    if (const auto* refusal = dynamic_cast<const GeminiLiveServerStorageError*>(&error)) {
+        constexpr qint64 momentary[] = {408, 429, 502, 503, 504};
+        return refusal->statusCode && std::ranges::count(momentary, *refusal->statusCode);
+    }
+    return dynamic_cast<const HttpFailure*>(&error)
+        || dynamic_cast<const AccessTokenFailure*>(&error)
+        || dynamic_cast<const NoAccessToken*>(&error);
+}
+
+void logStorageFailure(const char* message, const std::exception& error)
+{
+    const auto* refusal = dynamic_cast<const GeminiLiveServerStorageError*>(&error);
+    if ((refusal && refusal->statusCode == 404) || dynamic_cast<const NoAccessToken*>(&error))
+        return;
+    qWarning("⚠️ %s: %s", message, qPrintable(failureText(error)));
+}
