@@ -11,7 +11,7 @@ using namespace std::chrono_literals;
 namespace {
 
 const auto refused = GeminiLiveServerStorageError("refused", {.statusCode = 500});
-const auto noAnswer = HttpFailure("offline", false);
+const auto noAnswer = HttpFailure("offline", HttpFailure::NetworkUnavailable);
 
 class StorageQueueTest : public testing::Test {
 protected:
