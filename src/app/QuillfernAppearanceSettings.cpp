@@ -44,3 +44,8 @@ QColor QuillfernPalette::primaryText() const
     if (isDark()) text.setAlphaF(0.93F);
     return text;
 }
+
+QColor QuillfernPalette::border() const
+{
+    return panelBorderColor(isDark() ? Mode::VitesseDarkSoft : Mode::VitesseLightSoft);
+}

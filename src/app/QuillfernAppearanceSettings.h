@@ -44,6 +44,7 @@ public:
     QColor mint() const { return color("#7BBDA0", "#1C6B48"); }
     QColor green() const { return color("#4D9375", "#1E754F"); }
     QColor blue() const { return color("#6394BF", "#296AA3"); }
+    QColor border() const;
 
 private:
     bool isDark() const;

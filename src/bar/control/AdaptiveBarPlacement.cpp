@@ -78,6 +78,18 @@ std::optional<AdaptiveBarScreen> barScreen(
     return screens.empty() ? std::nullopt : std::optional(screens.front());
 }
 
+std::optional<AdaptiveBarScreen> screenBelow(const QRect& card, const AdaptiveBarScreens& screens)
+{
+    const auto distance = [center = QRectF(card).center()](const AdaptiveBarScreen& screen) {
+        const QRectF& frame = screen.visibleFrame;
+        const QPointF nearest(std::clamp(center.x(), frame.left(), frame.right()),
+            std::clamp(center.y(), frame.top(), frame.bottom()));
+        return QLineF(center, nearest).length();
+    };
+    const auto found = std::ranges::min_element(screens, {}, distance);
+    return found == screens.end() ? std::nullopt : std::optional(*found);
+}
+
 void restoreSavedBarPosition(
     AdaptiveBarPositionModel& position, const Settings& settings, const AdaptiveBarScreens& screens)
 {
@@ -157,6 +169,13 @@ AdaptiveBarFrames framesAt(QPointF place, QSize cardSize, Strip strip, const QRe
         .strip = QRect(QPointF(left, top).toPoint(), QSizeF(card.width(), stripHeight).toSize()),
         .sideControls =
             QRect(QPointF(left + card.width() + gap, corner.y()).toPoint(), sideControls.toSize())};
+}
+
+AdaptiveBarFrames movedTo(const AdaptiveBarFrames& frames, QPoint cardCorner)
+{
+    const QPoint offset = cardCorner - frames.card.topLeft();
+    return {frames.card.translated(offset), frames.strip.translated(offset),
+        frames.sideControls.translated(offset)};
 }
 
 QPointF placeOf(const QRect& card, Strip strip, const QRectF& visibleFrame)

@@ -17,6 +17,9 @@ QPointF normalizedPositionOf(QPointF location, const QRectF& visibleFrame);
 std::optional<AdaptiveBarScreen> barScreen(
     const AdaptiveBarPositionModel& position, const AdaptiveBarScreens& screens);
 
+// The screen that somebody has dragged the card to.
+std::optional<AdaptiveBarScreen> screenBelow(const QRect& card, const AdaptiveBarScreens& screens);
+
 // What an earlier run has stored, as far as it can be read.
 void restoreSavedBarPosition(AdaptiveBarPositionModel& position, const Settings& settings,
     const AdaptiveBarScreens& screens);
@@ -43,6 +46,8 @@ enum class Strip { Shown, Hidden };
 
 // All of the bar lies in the visible frame, and a card that is too large for it is cut.
 AdaptiveBarFrames framesAt(QPointF place, QSize cardSize, Strip strip, const QRectF& visibleFrame);
+// The same with the card's upper left corner elsewhere.
+AdaptiveBarFrames movedTo(const AdaptiveBarFrames& frames, QPoint cardCorner);
 // The place at which a bar that was moved to this card's frame would stand by itself.
 QPointF placeOf(const QRect& card, Strip strip, const QRectF& visibleFrame);
 

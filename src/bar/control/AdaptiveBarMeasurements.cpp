@@ -1,0 +1,280 @@
+#include "AdaptiveBarMeasurements.h"
+
+#include "AdaptiveBarAnswers.h"
+#include "AdaptiveBarQuickActions.h"
+
+namespace {
+
+using Entries = std::vector<GeminiLiveTranscriptEntry>;
+using enum AdaptiveBarFont;
+
+constexpr double expandedWidth = 520;
+constexpr double textWidth = 462;
+constexpr double composerFooter = 44;
+
+bool isBlank(const std::optional<QString>& text) { return !text || text->trimmed().isEmpty(); }
+
+// Texts as the page sets them, in one state of the bar.
+class Measurer {
+public:
+    Measurer(const AdaptiveBarState& state, const AdaptiveBarTextHeight& textHeight)
+        : m_state(state)
+        , m_textHeight(textHeight)
+    {
+    }
+
+    double text(const std::optional<QString>& text, AdaptiveBarFont font = Text,
+        double width = textWidth) const
+    {
+        return m_textHeight(text.value_or(QString()).trimmed(), font, width);
+    }
+    double line(AdaptiveBarFont font) const { return text({}, font); }
+
+    // With the gap above them
+    double chips() const
+    {
+        const bool hasChips =
+            m_state.plan.pendingQuickActionLabelText || !visibleQuickActions(m_state).empty();
+        return hasChips ? 8 + std::max(28.0, line(Text) + 8) : 0;
+    }
+    double returnToPlan() const { return canReturnToPlan(m_state) ? 8 + 26 : 0; }
+    double secondPromptLine() const { return m_state.content.textPromptLineCount > 1 ? 16 : 0; }
+    double deepThinking() const { return m_state.content.deepThinkingProgress ? 36 : 0; }
+
+    // The last entries, each with its speaker's name.
+    double conversation(const Entries& entries, std::size_t count) const
+    {
+        const std::size_t shown = std::min(count, entries.size());
+        double height = 0;
+        for (auto entry = entries.end() - shown; entry != entries.end(); ++entry)
+            height += 10 + line(Small) + 1 + text(entry->text);
+        return std::max(height - 10, 0.0);
+    }
+
+private:
+    const AdaptiveBarState& m_state;
+    const AdaptiveBarTextHeight& m_textHeight;
+};
+
+// The summary's lists stand in two columns.
+double summaryHeight(const GeminiLiveSessionSummary& summary, const Measurer& measure)
+{
+    constexpr double itemWidth = 207;
+    double height = 82 + measure.line(Small) + measure.text(summary.titleText, Title)
+        + measure.text(summary.summaryText);
+    std::vector<double> lists;
+    for (const auto* items :
+        {&summary.completedItems, &summary.decisions, &summary.blockers, &summary.nextSteps}) {
+        if (items->empty()) continue;
+        double list = measure.line(Text) - 2;
+        for (const QString& item : *items) list += 2 + measure.text(item, Text, itemWidth);
+        lists.push_back(list);
+    }
+    if (lists.size() % 2) lists.push_back(0);
+    for (std::size_t row = 0; row < lists.size(); row += 2)
+        height += 12 + std::max(lists[row], lists[row + 1]);
+    return std::min(height, 368.0);
+}
+
+// The end of a session covers the bar in every mode.
+QSizeF sessionEndSurfaceSize(
+    const AdaptiveBarLiveControlModel& liveControl, const Measurer& measure)
+{
+    constexpr double aroundText = 100;
+    if (liveControl.isEndLiveSessionConfirmationPresented)
+        return {expandedWidth, aroundText + 2 * measure.line(Text)};
+    if (liveControl.idleAutoEndWarningRemainingSeconds) return {336, 134};
+    if (liveControl.latestSessionSummary)
+        return {expandedWidth, summaryHeight(*liveControl.latestSessionSummary, measure)};
+    if (liveControl.sessionSummaryState.phase == GeminiLiveSessionSummaryState::Summarizing)
+        return {348, 84};
+    return {expandedWidth, aroundText + measure.text(liveControl.sessionSummaryState.message)};
+}
+
+QSizeF minimizedSize(const AdaptiveBarState& state, const Measurer& measure)
+{
+    constexpr double line = 48;
+    if (isCollapsedMinimizedBar(state)) return {line, line};
+
+    const auto ways = liveStartContext(state);
+    if (ways.isChooserPresented)
+        return {360, line + 8 + double(ways.options.size()) * (14 + 2 * measure.line(Text))};
+
+    const double width = shouldUseCompactMinimizedWidth(state) ? 300 : 360;
+    const bool isNotice = state.liveControl.isIdle() && state.liveControl.liveSessionNotice;
+    const double height = isNotice ? 12 + 2 * measure.line(Text) : line;
+    if (!showsMinimizedTextPrompt(state)) return {width, height};
+    // The field for a question stands in the line itself, the one of a session below it.
+    const double below = showsMinimizedTextPromptAffordance(state) ? 0 : 42;
+    return {width, height + below + measure.secondPromptLine()};
+}
+
+double cardHeight(const AdaptiveBarState& state, const AdaptiveBarTextHeight& textHeight)
+{
+    const Measurer measure(state, textHeight);
+    constexpr double slack = 12; // the base height has more room than the page needs
+    const double furtherTitleLines =
+        measure.text(state.content.card.titleText, Title) - measure.line(Title);
+    return std::max(nowSurfaceBaseHeight(state, textHeight) - slack, 100.0) + furtherTitleLines
+        + measure.returnToPlan();
+}
+
+double planHeight(const AdaptiveBarState& state, const Measurer& measure)
+{
+    const auto& plan = state.plan;
+    const auto index = std::size_t(plan.currentTaskIndex);
+    if (index >= plan.planTasks.size()) return 100;
+
+    const GeminiLiveTodoTask& task = plan.planTasks[index];
+    double height = 112 + measure.line(Small) + measure.text(task.labelText, Title)
+        + measure.chips() + measure.secondPromptLine();
+    if (!isBlank(task.detailText)) height += 2 + measure.text(task.detailText);
+    constexpr std::size_t mostRows = 8; // the others are scrolled to
+    if (plan.isStepsExpanded)
+        height +=
+            25 + double(std::min(plan.planTasks.size(), mostRows)) * (12 + measure.line(Text));
+    return height;
+}
+
+double transcriptTabHeight(const AdaptiveBarState& state, const AdaptiveBarTextHeight& textHeight)
+{
+    const Measurer measure(state, textHeight);
+    if (state.content.screenQuestionAnswerPreview) {
+        const double aroundAnswer = isScreenQuestionTranscriptPresented(state) ? 50 : 10;
+        return screenQuestionAnswerPreviewReservedHeight(state, textHeight) + aroundAnswer
+            + measure.returnToPlan() + measure.secondPromptLine();
+    }
+    if (state.content.card.source == AdaptiveBarRichCardSource::ScreenAnalysis)
+        return cardHeight(state, textHeight);
+
+    constexpr double aroundList = 73;
+    if (showsTranscript(state))
+        return transcriptHeight(state, textHeight) + aroundList + measure.secondPromptLine();
+    // What was said in a session that is over
+    return state.content.sessionTranscript.isEmpty() ? 100 : 220 + aroundList;
+}
+
+double nowTabHeight(const AdaptiveBarState& state, const AdaptiveBarTextHeight& textHeight)
+{
+    if (state.content.card.hasContent()) return cardHeight(state, textHeight);
+    const Measurer measure(state, textHeight);
+    const double conversation = measure.conversation(state.content.transcriptEntries, 2);
+    return std::clamp(28 + conversation + measure.chips() + composerFooter, 100.0, 356.0)
+        + measure.secondPromptLine();
+}
+
+double expandedHeight(const AdaptiveBarState& state, const AdaptiveBarTextHeight& textHeight)
+{
+    const Measurer measure(state, textHeight);
+    if (state.content.mode == AdaptiveBarMode::Steps)
+        return 64 + measure.line(Small) + measure.text(state.content.content);
+    if (state.content.mode == AdaptiveBarMode::TextBar)
+        return 70 + measure.text(state.content.content) + measure.secondPromptLine();
+    switch (state.content.selectedSurface) {
+    case AdaptiveBarSurfaceTab::Now:
+        return nowTabHeight(state, textHeight);
+    case AdaptiveBarSurfaceTab::Plan:
+        return planHeight(state, measure);
+    case AdaptiveBarSurfaceTab::Transcript:
+        return transcriptTabHeight(state, textHeight);
+    }
+    return 0;
+}
+
+}
+
+QSize panelSize(const AdaptiveBarState& state, const AdaptiveBarTextHeight& textHeight)
+{
+    const Measurer measure(state, textHeight);
+    const auto size = [&]() -> QSizeF {
+        if (shouldShowSessionEndSurface(state))
+            return sessionEndSurfaceSize(state.liveControl, measure);
+        if (state.content.mode == AdaptiveBarMode::Minimized) return minimizedSize(state, measure);
+        return {expandedWidth, measure.deepThinking() + expandedHeight(state, textHeight)};
+    }();
+    return {int(std::ceil(size.width())), int(std::ceil(size.height()))};
+}
+
+AdaptiveBarPageLayout pageLayout(
+    const AdaptiveBarState& state, const AdaptiveBarTextHeight& textHeight)
+{
+    return {.panelSize = panelSize(state, textHeight),
+        .textPromptColumnWidth = textPromptColumnWidth(state),
+        .transcriptReservedHeight =
+            showsTranscript(state) ? transcriptHeight(state, textHeight) + 8 : 0,
+        .transcriptListHeight = transcriptListHeight(state, textHeight)};
+}
+
+double nowSurfaceBaseHeight(const AdaptiveBarState& state, const AdaptiveBarTextHeight& textHeight)
+{
+    const AdaptiveBarRichCard& card = state.content.card;
+    const Measurer measure(state, textHeight);
+    double total = isBlank(card.bodyText) ? 50 : 58 + measure.text(card.bodyText);
+    if (!isBlank(card.answerDetailText))
+        total += 8 + 48 + measure.text(card.answerDetailText, Small, 436);
+    if (!isBlank(card.copyableText)) {
+        total += 8 + 20 + std::max(measure.text(card.copyableText, Code, 368), 34.0);
+        if (!isBlank(card.copyableTitleText)) total += 18;
+    }
+    if (!isBlank(card.linkURL) || !isBlank(card.linkTitleText)) total += 8 + 30;
+    total += measure.chips();
+
+    const double composer = measure.secondPromptLine();
+    return std::clamp(std::ceil(total + 44 + 6), 100.0, 356.0) + composer;
+}
+
+double screenQuestionAnswerPreviewReservedHeight(
+    const AdaptiveBarState& state, const AdaptiveBarTextHeight& textHeight)
+{
+    const auto& preview = state.content.screenQuestionAnswerPreview;
+    if (state.content.selectedSurface != AdaptiveBarSurfaceTab::Transcript || !preview) return 0;
+    if (isScreenQuestionTranscriptPresented(state)) return 208;
+
+    const Measurer measure(state, textHeight);
+    double height = 52 + measure.text(preview->questionText, Text, 430);
+    if (!preview->answerText.isEmpty()) height += 32 + measure.text(preview->answerText, Text, 382);
+    return std::ceil(std::max(height, 72.0)) + 30;
+}
+
+double transcriptListHeight(const AdaptiveBarState& state, const AdaptiveBarTextHeight& textHeight)
+{
+    const Measurer measure(state, textHeight);
+    const Entries& entries = state.content.transcriptEntries;
+    if (!state.content.isTranscriptExpanded)
+        return std::max(std::ceil(measure.conversation(entries, 2)), 36.0);
+    return std::clamp(std::ceil(measure.conversation(entries, 6)), 118.0, 220.0);
+}
+
+double transcriptHeight(const AdaptiveBarState& state, const AdaptiveBarTextHeight& textHeight)
+{
+    return transcriptListHeight(state, textHeight) + (canExpandTranscript(state) ? 31 : 7);
+}
+
+double textPromptColumnWidth(const AdaptiveBarState& state)
+{
+    constexpr double tools = 42;
+    switch (state.content.mode) {
+    case AdaptiveBarMode::TextBar:
+    case AdaptiveBarMode::Steps:
+        return 520 - 32 - tools;
+    case AdaptiveBarMode::RichCard:
+        return 520 - 28 - tools;
+    case AdaptiveBarMode::Pointer:
+        return 360 - 22 - tools;
+    case AdaptiveBarMode::Minimized:
+        break;
+    }
+    const bool isInLine =
+        showsMinimizedTextPrompt(state) && showsMinimizedTextPromptAffordance(state);
+    return (isInLine ? 300 : 360) - 22 - tools;
+}
+
+bool shouldUseCompactMinimizedWidth(const AdaptiveBarState& state)
+{
+    if (state.content.mode != AdaptiveBarMode::Minimized || state.content.isMinimizedTextCollapsed
+        || showsTranscript(state) || minimizedText(state))
+        return false;
+    if (showsMinimizedTextPromptAffordance(state))
+        return !state.content.isMinimizedTextPromptVisible;
+    return !showsMinimizedTextPrompt(state) && !state.liveControl.isConnected();
+}

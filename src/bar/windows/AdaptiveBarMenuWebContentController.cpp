@@ -1,0 +1,28 @@
+#include "AdaptiveBarMenuWebContentController.h"
+
+#include "AdaptiveBarPayload.h"
+#include "bar/control/AdaptiveBarPageState.h"
+
+AdaptiveBarMenuWebContentController::AdaptiveBarMenuWebContentController(
+    AdaptiveBarManager& manager, const QuillfernAppearanceSettings& appearance, Clock& clock)
+    : m_page(
+          "adaptiveBarMenu/state", [&manager] { return adaptiveBarMenuPageState(manager.state()); },
+          appearance, clock)
+{
+    m_page.follow(manager.state);
+    m_page.on("resize", [](const Json&) { });
+    m_page.on("selectSurface", [this, &manager](const Json& payload) {
+        const auto tab = namedValue<AdaptiveBarSurfaceTab>(payload, "surface");
+        if (!tab) return;
+        manager.selectSurfaceFromPage(*tab);
+        m_page.sendNow();
+    });
+    m_page.on("setListeningActive", [this, &manager](const Json& payload) {
+        setListeningActive(manager, payload);
+        m_page.sendNow();
+    });
+    m_page.on("toggleLiveSession", [this, &manager](const Json&) {
+        manager.toggleLiveSession();
+        m_page.sendNow();
+    });
+}

@@ -1,0 +1,167 @@
+#include "AdaptiveBarSideControls.h"
+
+#include "bar/control/AdaptiveBarAnswers.h"
+#include "platform/WindowHints.h"
+
+#include <QPainter>
+#include <QPainterPath>
+#include <QWindow>
+
+namespace {
+
+constexpr int rimWidth = 16;
+
+// Drawn on 20 × 20, as in the pages
+QPainterPath lines(std::initializer_list<std::initializer_list<QPointF>> strokes)
+{
+    QPainterPath path;
+    for (const auto& stroke : strokes) path.addPolygon(QPolygonF(QList<QPointF>(stroke)));
+    return path;
+}
+const QPainterPath& openIcon()
+{
+    static const auto icon = lines({{{5.5, 12}, {10, 7.5}, {14.5, 12}}});
+    return icon;
+}
+const QPainterPath& minimizeIcon()
+{
+    static const auto icon = lines({{{5, 10}, {15, 10}}});
+    return icon;
+}
+const QPainterPath& closeIcon()
+{
+    static const auto icon = lines({{{5.5, 5.5}, {14.5, 14.5}}, {{14.5, 5.5}, {5.5, 14.5}}});
+    return icon;
+}
+const QPainterPath& stopIcon()
+{
+    static const auto icon = [] {
+        QPainterPath path;
+        path.addRoundedRect(QRectF(5.5, 5.5, 9, 9), 1.5, 1.5);
+        return path;
+    }();
+    return icon;
+}
+
+}
+
+class AdaptiveBarSideControls::Button : public QAbstractButton {
+public:
+    Button(QWidget& parent, const QuillfernPalette& palette, std::function<void()> onClick)
+        : QAbstractButton(&parent)
+        , m_palette(palette)
+    {
+        setFocusPolicy(Qt::NoFocus);
+        setAttribute(Qt::WA_Hover);
+        connect(this, &QAbstractButton::clicked, this, std::move(onClick));
+    }
+
+    void set(const QPainterPath& icon, const QString& title)
+    {
+        m_icon = &icon;
+        setToolTip(title);
+        setAccessibleName(title);
+        update();
+    }
+
+private:
+    void paintEvent(QPaintEvent*) override
+    {
+        QPainter painter(this);
+        painter.setRenderHint(QPainter::Antialiasing);
+        const bool isHovered = underMouse() && isEnabled();
+        if (isHovered) painter.fillRect(rect(), m_palette.surface());
+        painter.setOpacity(isEnabled() ? 1 : 0.5);
+        constexpr double size = 18;
+        painter.translate(QRectF(rect()).center() - QPointF(size, size) / 2);
+        painter.scale(size / 20, size / 20);
+        painter.setPen(QPen(isHovered ? m_palette.primaryText() : m_palette.mutedText(), 1.5,
+            Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
+        painter.drawPath(*m_icon);
+    }
+
+    const QuillfernPalette& m_palette;
+    const QPainterPath* m_icon = &closeIcon();
+};
+
+AdaptiveBarSideControls::AdaptiveBarSideControls(
+    const QuillfernPalette& palette, std::function<void()> onToggle, std::function<void()> onClose)
+    : m_palette(palette)
+    , m_toggle(std::make_unique<Button>(*this, palette, std::move(onToggle)))
+    , m_close(std::make_unique<Button>(*this, palette, std::move(onClose)))
+{
+    setWindowFlags(Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint
+        | Qt::WindowDoesNotAcceptFocus);
+    setAttribute(Qt::WA_TranslucentBackground);
+    setAttribute(Qt::WA_ShowWithoutActivating);
+    setAttribute(Qt::WA_AlwaysShowToolTips);
+    setWindowTitle("Quillfern");
+}
+
+AdaptiveBarSideControls::~AdaptiveBarSideControls() = default;
+
+void AdaptiveBarSideControls::follow(const AdaptiveBarState& state)
+{
+    const bool isSmall = state.content.mode == AdaptiveBarMode::Minimized;
+    m_toggle->set(isSmall ? openIcon() : minimizeIcon(), minimizeToggleTitleText(state));
+    m_toggle->setEnabled(isMinimizeToggleEnabled(state));
+    m_close->set(
+        state.liveControl.isRunning() ? stopIcon() : closeIcon(), closeControlTitleText(state));
+}
+
+void AdaptiveBarSideControls::setPanelGeometry(const QRect& panel)
+{
+    const int rim = m_hasRim ? rimWidth : 0;
+    setGeometry(panel.adjusted(-rim, -rim, rim, rim));
+}
+
+void AdaptiveBarSideControls::setHasRim(bool hasRim)
+{
+    const QRect global = panel().translated(pos());
+    m_hasRim = hasRim;
+    setPanelGeometry(global);
+    update();
+}
+
+QRect AdaptiveBarSideControls::panel() const
+{
+    const int rim = m_hasRim ? rimWidth : 0;
+    return rect().adjusted(rim, rim, -rim, -rim);
+}
+
+void AdaptiveBarSideControls::paintEvent(QPaintEvent*)
+{
+    if (!std::exchange(m_isSettled, true)) {
+        correctPosition(*windowHandle());
+        showOnAllDesktops(*windowHandle());
+    }
+
+    QPainter painter(this);
+    const QRectF edge = panel();
+    if (!m_hasRim) return painter.fillRect(edge, m_palette.background());
+
+    // The pages' --shadow: a soft one below, and a thin line around.
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(Qt::NoPen);
+    constexpr double radius = 10;
+    constexpr int blur = 11;
+    painter.setBrush(QColor(40, 38, 28, 4));
+    for (int spread = blur; spread > 0; spread -= 1) {
+        const double by = spread - blur / 2.0;
+        painter.drawRoundedRect(
+            edge.adjusted(-by, -by, by, by).translated(0, 5), radius + by, radius + by);
+    }
+    painter.setBrush(m_palette.border());
+    painter.drawRoundedRect(edge.adjusted(-1, -1, 1, 1), radius + 1, radius + 1);
+    painter.setBrush(m_palette.background());
+    painter.drawRoundedRect(edge, radius, radius);
+}
+
+void AdaptiveBarSideControls::resizeEvent(QResizeEvent*)
+{
+    const QRect area = panel();
+    const int height = area.height() / 2;
+    m_toggle->setGeometry(area.x(), area.y(), area.width(), height);
+    m_close->setGeometry(area.x(), area.y() + height, area.width(), height);
+    acceptClicksWithin(*windowHandle(), area);
+}

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "app/QuillfernAppearanceSettings.h"
+#include "bar/control/AdaptiveBarState.h"
+
+#include <QAbstractButton>
+
+// The two small buttons beside the bar: open or fold it, and close it or end the session.
+class AdaptiveBarSideControls : public QWidget {
+public:
+    AdaptiveBarSideControls(const QuillfernPalette& palette, std::function<void()> onToggle,
+        std::function<void()> onClose);
+    ~AdaptiveBarSideControls() override;
+
+    void follow(const AdaptiveBarState& state);
+
+    void setPanelGeometry(const QRect& panel);
+    // The rim has room for the shadow. Without a compositor it would be black.
+    void setHasRim(bool hasRim);
+
+private:
+    class Button;
+
+    void showEvent(QShowEvent*) override { m_isSettled = false; }
+    void paintEvent(QPaintEvent*) override;
+    void resizeEvent(QResizeEvent*) override;
+    QRect panel() const;
+
+    const QuillfernPalette& m_palette;
+    std::unique_ptr<Button> m_toggle;
+    std::unique_ptr<Button> m_close;
+    bool m_hasRim = true;
+    bool m_isSettled = false;
+};

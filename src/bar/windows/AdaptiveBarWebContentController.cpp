@@ -1,0 +1,134 @@
+#include "AdaptiveBarWebContentController.h"
+
+#include "AdaptiveBarPayload.h"
+#include "bar/control/AdaptiveBarPageState.h"
+#include "live/values/LenientValues.h"
+
+#include <QClipboard>
+#include <QGuiApplication>
+
+AdaptiveBarWebContentController::AdaptiveBarWebContentController(AdaptiveBarManager& manager,
+    const WebPanelEngine& engine, const AdaptiveBarTextHeight& textHeight,
+    const QuillfernAppearanceSettings& appearance, Clock& clock, std::function<void(QSize)> resize)
+    : m_manager(manager)
+    , m_engine(engine)
+    , m_page(
+          "adaptiveBar/state",
+          [&manager, textHeight, resize = std::move(resize)] {
+              const AdaptiveBarState& state = manager.state();
+              const AdaptiveBarPageLayout layout = pageLayout(state, textHeight);
+              resize(layout.panelSize.toSize());
+              return adaptiveBarPageState(
+                  state, layout, manager.companion().canDiscardSessionWithoutSummary());
+          },
+          appearance, clock)
+{
+    m_page.follow(manager.state);
+    answerSurfaceActions();
+    answerPromptActions();
+    answerSessionActions();
+    m_page.on("resize", [](const Json&) { });
+    m_page.on("copyText", [](const Json& payload) {
+        const auto text = textValue(payload, {"text"});
+        if (text && !text->isEmpty()) QGuiApplication::clipboard()->setText(*text);
+    });
+    m_page.on("openLink", [this](const Json& payload) {
+        if (const auto url = textValue(payload, {"url"})) m_engine.openLink(QUrl(*url));
+    });
+}
+
+void AdaptiveBarWebContentController::on(const QString& type, WebPanelPage::Handler handler)
+{
+    m_page.on(type, [this, handler = std::move(handler)](const Json& payload) {
+        handler(payload);
+        m_page.sendNow();
+    });
+}
+
+void AdaptiveBarWebContentController::on(
+    const QString& type, void (AdaptiveBarManager::*operation)())
+{
+    on(type, [this, operation](const Json&) { (m_manager.*operation)(); });
+}
+
+void AdaptiveBarWebContentController::answerSurfaceActions()
+{
+    using Manager = AdaptiveBarManager;
+    on("expand", &Manager::expand);
+    on("minimize", &Manager::minimize);
+    on("closeOverlay", &Manager::closeFromSideControl);
+    on("setMinimizedTextCollapsed", [this](const Json& payload) {
+        m_manager.setMinimizedTextCollapsed(exactFlag(payload, "isCollapsed").value_or(false));
+    });
+    on("selectSurface", [this](const Json& payload) {
+        if (const auto tab = namedValue<AdaptiveBarSurfaceTab>(payload, "surface"))
+            m_manager.selectSurfaceFromPage(*tab);
+    });
+
+    on("previousStep", &Manager::showPreviousStep);
+    on("nextStep", &Manager::showNextStep);
+    on("jumpToStep", [this](const Json& payload) {
+        if (const auto index = wholeNumber(payload, "index")) m_manager.showStep(*index);
+    });
+    on("previousTask", &Manager::showPreviousTask);
+    on("nextTask", &Manager::showNextTask);
+    on("jumpToTask", [this](const Json& payload) {
+        if (const auto index = wholeNumber(payload, "index")) m_manager.jumpToTask(*index);
+    });
+    on("togglePlanExpanded", &Manager::toggleStepsExpanded);
+    on("returnToPlan", &Manager::returnToPlanFromPage);
+    on("performPlanTaskAction", [](const Json&) { }); // no task offers one yet
+
+    on("setTranscriptExpanded", [this](const Json& payload) {
+        m_manager.setTranscriptExpanded(exactFlag(payload, "isExpanded").value_or(true));
+    });
+    on("toggleTranscriptExpanded", &Manager::toggleTranscriptExpanded);
+    on("toggleScreenQuestionTranscript", &Manager::toggleScreenQuestionTranscript);
+    on("startNewScreenQuestionThread",
+        [this](const Json&) { m_manager.companion().startScreenQuestionThread(); });
+    on("performQuickAction", [this](const Json& payload) {
+        if (const auto id = namedValue<GeminiLiveAdaptiveBarQuickActionID>(payload, "id"))
+            m_manager.performQuickAction(*id);
+    });
+}
+
+void AdaptiveBarWebContentController::answerPromptActions()
+{
+    m_page.onRequest("sendPrompt", [this](const Json& payload, const WebPanelCompletion& done) {
+        const bool isAccepted =
+            m_manager.sendComposerMessage(textValue(payload, {"text"}).value_or(QString()));
+        m_manager.setTextPromptLineCount(1);
+        m_page.sendNow();
+        done.succeed({{"accepted", isAccepted}});
+    });
+    on("setTextPromptLineCount", [this](const Json& payload) {
+        if (const auto count = wholeNumber(payload, "lineCount"))
+            m_manager.setTextPromptLineCount(*count);
+    });
+    on("toggleTextPromptMode", &AdaptiveBarManager::toggleTextPromptMode);
+    on("toggleMinimizedTextPrompt", &AdaptiveBarManager::toggleMinimizedTextPrompt);
+}
+
+void AdaptiveBarWebContentController::answerSessionActions()
+{
+    using Manager = AdaptiveBarManager;
+    on("startLiveSession", [this](const Json& payload) {
+        if (const auto kind = namedValue<AdaptiveBarLiveStartKind>(payload, "kind"))
+            m_manager.startLiveSession(*kind);
+    });
+    on("toggleLiveSession", &Manager::toggleLiveSession);
+    on("toggleLiveStartChooser", &Manager::toggleLiveStartChooser);
+    on("dismissLiveStartChooser", &Manager::dismissLiveStartChooser);
+    on("openProjectHistory", &Manager::openProjectHistory);
+    on("openProjectTemplates", &Manager::openProjectTemplates);
+    on("openProjectRoute", &Manager::openProjectRoute);
+    on("setListeningActive",
+        [this](const Json& payload) { setListeningActive(m_manager, payload); });
+
+    on("summarizeAndEnd", &Manager::summarizeAndEndLiveSession);
+    on("discardWithoutSummary", &Manager::discardLiveSessionWithoutSummary);
+    on("cancelEndConfirm", &Manager::cancelEndLiveSessionConfirmation);
+    on("keepRunning", [this](const Json&) { m_manager.liveSession().recordUserActivity(); });
+    on("endFromIdle", [this](const Json&) { m_manager.companion().stopSession(); });
+    on("dismissSummary", &Manager::dismissSessionSummary);
+}

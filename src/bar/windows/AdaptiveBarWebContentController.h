@@ -1,0 +1,29 @@
+#pragma once
+
+#include "bar/control/AdaptiveBarManager.h"
+#include "bar/control/AdaptiveBarMeasurements.h"
+#include "webpanel/WebPanelEngine.h"
+#include "webpanel/WebPanelPage.h"
+
+// The page of the card and of the small bar.
+class AdaptiveBarWebContentController {
+public:
+    // `resize` is told the size that the page is about to draw.
+    AdaptiveBarWebContentController(AdaptiveBarManager& manager, const WebPanelEngine& engine,
+        const AdaptiveBarTextHeight& textHeight, const QuillfernAppearanceSettings& appearance,
+        Clock& clock, std::function<void(QSize)> resize);
+
+    WebPanelPage& page() { return m_page; }
+
+private:
+    void answerSurfaceActions();
+    void answerPromptActions();
+    void answerSessionActions();
+    // The page sees at once what its action has changed.
+    void on(const QString& type, WebPanelPage::Handler handler);
+    void on(const QString& type, void (AdaptiveBarManager::*operation)());
+
+    AdaptiveBarManager& m_manager;
+    const WebPanelEngine& m_engine;
+    WebPanelPage m_page;
+};

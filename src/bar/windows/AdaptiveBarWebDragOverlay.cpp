@@ -1,0 +1,56 @@
+#include "AdaptiveBarWebDragOverlay.h"
+
+#include "webpanel/WebPanelWindow.h"
+
+#include <QMouseEvent>
+
+void AdaptiveBarWebDragOverlay::setHandle(Handle handle)
+{
+    if (std::exchange(m_handle, handle) != handle) updateHitRegion();
+}
+
+QRegion AdaptiveBarWebDragOverlay::hitRegion() const
+{
+    if (m_handle == Handle::DeclaredRegions) return WindowDragRegionView::hitRegion();
+    const auto* panelWindow = dynamic_cast<const WebPanelWindow*>(window());
+    if (!panelWindow) return {};
+    QRect panel = panelWindow->panelGeometry().translated(-panelWindow->pos());
+    if (m_handle == Handle::Everything) return panel;
+    constexpr int edge = 24;
+    panel.setHeight(std::min(panel.height(), edge));
+    return QRegion(panel) - regionOf(noDragRects());
+}
+
+void AdaptiveBarWebDragOverlay::mousePressEvent(QMouseEvent* event)
+{
+    if (event->button() != Qt::LeftButton) return;
+    m_drag.press(event->globalPosition().toPoint(), m_handle == Handle::Everything ? 4 : 1);
+}
+
+void AdaptiveBarWebDragOverlay::mouseMoveEvent(QMouseEvent* event)
+{
+    const bool wasMoving = m_drag.isMoving();
+    m_drag.move(event->globalPosition().toPoint());
+    // The window has no focus, and wouldn't get Escape otherwise.
+    if (!wasMoving && m_drag.isMoving()) grabKeyboard();
+}
+
+void AdaptiveBarWebDragOverlay::mouseReleaseEvent(QMouseEvent* event)
+{
+    if (event->button() != Qt::LeftButton) return;
+    releaseKeyboard();
+    if (m_drag.release() && m_handle == Handle::Everything && onClick) onClick();
+}
+
+void AdaptiveBarWebDragOverlay::keyPressEvent(QKeyEvent* event)
+{
+    if (event->key() != Qt::Key_Escape) return;
+    releaseKeyboard();
+    m_drag.cancel();
+}
+
+void AdaptiveBarWebDragOverlay::hideEvent(QHideEvent*)
+{
+    releaseKeyboard();
+    m_drag.cancel();
+}

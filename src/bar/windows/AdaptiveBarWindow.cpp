@@ -1,0 +1,188 @@
+#include "AdaptiveBarWindow.h"
+
+#include "AdaptiveBarDisplays.h"
+#include "bar/control/AdaptiveBarAnswers.h"
+
+#include <QGuiApplication>
+#include <QScreen>
+
+using Handle = AdaptiveBarWebDragOverlay::Handle;
+
+AdaptiveBarWindow::AdaptiveBarWindow(const Services& services)
+    : m_manager(services.manager)
+    , m_textHeight(pageTextHeight())
+    , m_drag({.begin = [this] { beginDrag(); },
+          .move = [this](QPoint offset) { drag(offset); },
+          .end = [this] { endDrag(); }})
+    , m_content(services.manager, services.engine, m_textHeight, services.appearance,
+          services.clock, [this](QSize cardSize) { applyShape(cardSize); })
+    , m_menu(services.manager, services.appearance, services.clock)
+    , m_snapGuide(services.palette)
+    , m_card(services.engine, "adaptive-bar", m_content.page(),
+          std::make_unique<AdaptiveBarWebDragOverlay>(m_drag, Handle::UpperEdge))
+    , m_strip(services.engine, "adaptive-bar-menu", m_menu.page(),
+          std::make_unique<AdaptiveBarWebDragOverlay>(m_drag, Handle::DeclaredRegions))
+    , m_sideControls(
+          services.palette, [this] { m_manager.toggleExpandOrMinimize(); },
+          [this] { m_manager.closeFromSideControl(); })
+{
+    m_glide.setDuration(280);
+    m_glide.setEasingCurve(QEasingCurve::OutCubic);
+    QObject::connect(&m_glide, &QVariantAnimation::valueChanged, &m_context,
+        [this](const QVariant& corner) { moveCardTo(corner.toPoint()); });
+    watchScreens();
+
+    m_observations = {services.engine.compositor().isRunning.observe(
+                          [this](bool isRunning) { m_sideControls.setHasRim(isRunning); }),
+        services.appearance.mode.observeChanges([this](auto) { m_sideControls.update(); }),
+        m_manager.state.observe([this](const AdaptiveBarState& state) { follow(state); })};
+}
+
+void AdaptiveBarWindow::setOpacity(double opacity)
+{
+    for (QWidget* window : {static_cast<QWidget*>(&m_card), static_cast<QWidget*>(&m_strip),
+             static_cast<QWidget*>(&m_sideControls)})
+        window->setWindowOpacity(opacity);
+}
+
+void AdaptiveBarWindow::follow(const AdaptiveBarState& state)
+{
+    const AdaptiveBarPositionModel last = std::exchange(m_position, state.position);
+    m_sideControls.follow(state);
+    if (state.position.isVisible != last.isVisible) return last.isVisible ? hide() : show();
+    const bool isMoved = state.position.normalizedPosition != last.normalizedPosition
+        || state.position.screenID != last.screenID;
+    if (isMoved && last.isVisible)
+        settle(state.position.shouldAnimatePositionChange ? Glide::Allowed : Glide::Never);
+}
+
+void AdaptiveBarWindow::show()
+{
+    // What changed meanwhile must not be seen to change.
+    applyShape(panelSize(m_manager.state(), m_textHeight));
+    m_content.page().sendNow();
+    m_card.show();
+    showCompanions();
+}
+
+void AdaptiveBarWindow::hide()
+{
+    m_drag.cancel();
+    m_glide.stop();
+    m_card.hide();
+    showCompanions();
+}
+
+void AdaptiveBarWindow::applyShape(QSize cardSize)
+{
+    const AdaptiveBarState& state = m_manager.state();
+    const bool isExpanded =
+        state.content.mode != AdaptiveBarMode::Minimized && !shouldShowSessionEndSurface(state);
+    const Shape shape{.cardSize = cardSize,
+        .strip = isExpanded ? Strip::Shown : Strip::Hidden,
+        .hasSideControls = showsSideControls(state),
+        .isFolded = isCollapsedMinimizedBar(state) && !shouldShowSessionEndSurface(state)};
+    if (shape == m_shape) return;
+    m_shape = shape;
+    settle();
+    showCompanions();
+    static_cast<AdaptiveBarWebDragOverlay&>(m_card.host().dragOverlay())
+        .setHandle(shape.isFolded ? Handle::Everything : Handle::UpperEdge);
+}
+
+void AdaptiveBarWindow::showCompanions()
+{
+    const bool isVisible = m_card.isVisible();
+    m_strip.setVisible(isVisible && m_shape.strip == Strip::Shown);
+    m_sideControls.setVisible(isVisible && m_shape.hasSideControls);
+}
+
+// To where the state has the bar.
+void AdaptiveBarWindow::settle(Glide glide)
+{
+    const AdaptiveBarPositionModel& position = m_manager.state().position;
+    const auto screen = barScreen(position, m_screens);
+    if (!screen) return;
+    const QPointF place = locationOf(position.normalizedPosition, screen->visibleFrame);
+    const AdaptiveBarFrames frames =
+        framesAt(place, m_shape.cardSize, m_shape.strip, screen->visibleFrame);
+
+    // The pointer holds the card by its upper edge.
+    if (m_drag.isMoving()) return arrange(movedTo(frames, m_frames.card.topLeft()));
+    m_glide.stop();
+    if (glide == Glide::Never) return arrange(frames);
+    m_glide.setStartValue(m_frames.card.topLeft());
+    m_glide.setEndValue(frames.card.topLeft());
+    m_glide.start();
+}
+
+void AdaptiveBarWindow::arrange(const AdaptiveBarFrames& frames)
+{
+    m_frames = frames;
+    m_card.setPanelGeometry(frames.card);
+    m_strip.setPanelGeometry(frames.strip);
+    m_sideControls.setPanelGeometry(frames.sideControls);
+}
+
+void AdaptiveBarWindow::moveCardTo(QPoint corner) { arrange(movedTo(m_frames, corner)); }
+
+void AdaptiveBarWindow::watchScreens()
+{
+    // In a later turn: Qt and the window manager move the windows of a screen that goes, too.
+    const auto changed = [this] {
+        later(&m_context, [this] {
+            m_screens = connectedBarScreens();
+            settle();
+        });
+    };
+    const auto watch = [this, changed](QScreen* screen) {
+        QObject::connect(screen, &QScreen::availableGeometryChanged, &m_context, changed);
+    };
+    m_screens = connectedBarScreens();
+    for (QScreen* screen : QGuiApplication::screens()) watch(screen);
+    QObject::connect(qGuiApp, &QGuiApplication::screenAdded, &m_context, [=](QScreen* screen) {
+        watch(screen);
+        changed();
+    });
+    QObject::connect(qGuiApp, &QGuiApplication::screenRemoved, &m_context, changed);
+    QObject::connect(qGuiApp, &QGuiApplication::primaryScreenChanged, &m_context, changed);
+}
+
+void AdaptiveBarWindow::beginDrag()
+{
+    m_glide.stop();
+    m_draggedFrom = m_frames.card.topLeft();
+    m_manager.change([](AdaptiveBarState& state) { state.content.isDragging = true; });
+    showSnapGuide();
+}
+
+void AdaptiveBarWindow::drag(QPoint offset)
+{
+    moveCardTo(m_draggedFrom + offset);
+    showSnapGuide();
+}
+
+void AdaptiveBarWindow::endDrag()
+{
+    m_snapGuide.hide();
+    m_manager.change([](AdaptiveBarState& state) { state.content.isDragging = false; });
+    const auto screen = screenBelow(m_frames.card, m_screens);
+    if (!screen) return;
+    QPointF place = placeOf(m_frames.card, m_shape.strip, screen->visibleFrame);
+    if (const auto anchor = anchorNear(place, screen->visibleFrame))
+        place = anchorPlaces(screen->visibleFrame)[std::size_t(*anchor)];
+    m_manager.updatePositionFromWindowFrame(place, *screen);
+    settle(); // also where that is the place it came from
+}
+
+// On the screen that the bar has come to.
+void AdaptiveBarWindow::showSnapGuide()
+{
+    const auto screen = screenBelow(m_frames.card, m_screens);
+    if (!screen || (m_snapGuide.isVisible() && m_snapGuide.geometry() == screen->visibleFrame))
+        return;
+    m_snapGuide.showOn(screen->visibleFrame);
+    m_card.raise();
+    m_strip.raise();
+    m_sideControls.raise();
+}

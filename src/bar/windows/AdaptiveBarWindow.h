@@ -1,0 +1,76 @@
+#pragma once
+
+#include "AdaptiveBarMenuWebContentController.h"
+#include "AdaptiveBarSideControls.h"
+#include "AdaptiveBarSnapGuide.h"
+#include "AdaptiveBarWebContentController.h"
+#include "AdaptiveBarWebDragOverlay.h"
+#include "bar/control/AdaptiveBarPlacement.h"
+#include "webpanel/WebPanelWindow.h"
+
+#include <QVariantAnimation>
+
+// The adaptive bar on the screen: its card, the strip above it and the controls beside it. It shows
+// what the manager's state says, and tells the manager where the user has put it.
+class AdaptiveBarWindow {
+public:
+    struct Services {
+        AdaptiveBarManager& manager;
+        WebPanelEngine& engine;
+        const QuillfernAppearanceSettings& appearance;
+        const QuillfernPalette& palette;
+        Clock& clock;
+    };
+    explicit AdaptiveBarWindow(const Services& services);
+
+    void setOpacity(double opacity);
+
+private:
+    // What the state asks of the windows beyond their pages. It changes together with the page.
+    struct Shape {
+        QSize cardSize;
+        Strip strip = Strip::Hidden;
+        bool hasSideControls = false;
+        bool isFolded = false;
+
+        bool operator==(const Shape&) const = default;
+    };
+
+    void follow(const AdaptiveBarState& state);
+    void show();
+    void hide();
+    void applyShape(QSize cardSize);
+    void showCompanions();
+
+    enum class Glide { Allowed, Never };
+    void settle(Glide glide = Glide::Never);
+    void arrange(const AdaptiveBarFrames& frames);
+    void moveCardTo(QPoint corner);
+    void watchScreens();
+
+    void beginDrag();
+    void drag(QPoint offset);
+    void endDrag();
+    void showSnapGuide();
+
+    AdaptiveBarManager& m_manager;
+    const AdaptiveBarTextHeight m_textHeight;
+    AdaptiveBarScreens m_screens;
+    AdaptiveBarPositionModel m_position; // as last followed
+    Shape m_shape;
+    AdaptiveBarFrames m_frames;
+
+    AdaptiveBarDrag m_drag;
+    QPoint m_draggedFrom; // the card's corner
+    QVariantAnimation m_glide;
+
+    AdaptiveBarWebContentController m_content;
+    AdaptiveBarMenuWebContentController m_menu;
+    AdaptiveBarSnapGuide m_snapGuide;
+    WebPanelWindow m_card;
+    WebPanelWindow m_strip;
+    AdaptiveBarSideControls m_sideControls;
+
+    QObject m_context; // of the connections below
+    std::vector<Observation> m_observations;
+};

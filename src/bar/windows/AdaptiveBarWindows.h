@@ -1,0 +1,25 @@
+#pragma once
+
+#include "AdaptiveBarWindow.h"
+#include "bar/control/AdaptiveBarWindowManager.h"
+
+// Makes the bar's window when it is first shown: a web page costs time and memory.
+class AdaptiveBarWindows : public AdaptiveBarWindowManager {
+public:
+    explicit AdaptiveBarWindows(const AdaptiveBarWindow::Services& services) : m_services(services)
+    {
+    }
+
+    void show() override;
+    void hide() override;
+    void setOpacity(double opacity) override;
+    Task<> fade(
+        double toOpacity, std::chrono::milliseconds duration, std::stop_token stop) override;
+
+private:
+    void setVisible(bool isVisible);
+
+    const AdaptiveBarWindow::Services m_services;
+    std::unique_ptr<AdaptiveBarWindow> m_window;
+    double m_opacity = 1;
+};
