@@ -13,6 +13,8 @@ std::optional<Mode> storedAppearanceMode(const QString& storedValue)
     return valueNamed<Mode>(storedValue);
 }
 
+QColor panelPaperColor(Mode mode) { return mode == Mode::VitesseDarkSoft ? "#222222" : "#F1F0E9"; }
+
 QColor panelBorderColor(Mode mode)
 {
     return mode == Mode::VitesseDarkSoft ? QColor::fromRgbF(1, 1, 1, 0.16F)
@@ -33,9 +35,9 @@ void QuillfernAppearanceSettings::setMode(Mode next)
     mode.set(next);
 }
 
-bool QuillfernPalette::isDark() const
+Mode QuillfernPalette::mode() const
 {
-    return storedAppearanceMode(m_settings.text(key)) == Mode::VitesseDarkSoft;
+    return storedAppearanceMode(m_settings.text(key)).value_or(Mode::VitesseLightSoft);
 }
 
 QColor QuillfernPalette::primaryText() const

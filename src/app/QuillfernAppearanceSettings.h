@@ -16,7 +16,8 @@ inline constexpr auto namesOf<QuillfernAppearanceMode> =
 // Reads the names that earlier versions stored, too.
 std::optional<QuillfernAppearanceMode> storedAppearanceMode(const QString& storedValue);
 
-// The border of native panel backdrops.
+// What the pages' panels are made of, and its border, for what is drawn without a page.
+QColor panelPaperColor(QuillfernAppearanceMode mode);
 QColor panelBorderColor(QuillfernAppearanceMode mode);
 
 // The light or dark look that the user has chosen.
@@ -36,7 +37,7 @@ class QuillfernPalette {
 public:
     explicit QuillfernPalette(const Settings& settings) : m_settings(settings) { }
 
-    QColor background() const { return color("#222222", "#F1F0E9"); }
+    QColor background() const { return panelPaperColor(mode()); }
     QColor primaryText() const;
     QColor surface() const { return color("#303030", "#E0DED4"); }
     QColor secondaryText() const { return color("#BFBAAA", "#4E4F47"); }
@@ -47,7 +48,8 @@ public:
     QColor border() const;
 
 private:
-    bool isDark() const;
+    QuillfernAppearanceMode mode() const;
+    bool isDark() const { return mode() == QuillfernAppearanceMode::VitesseDarkSoft; }
     QColor color(const char* dark, const char* light) const { return isDark() ? dark : light; }
 
     const Settings& m_settings;

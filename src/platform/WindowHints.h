@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+
 class QRect;
 class QWindow;
 
@@ -15,3 +17,8 @@ void correctPosition(QWindow& window);
 
 // Clicks elsewhere on the window go to what lies below it.
 void acceptClicksWithin(const QWindow& window, const QRect& area);
+
+// The window that has the keyboard, of whatever program, or 0.
+std::uint32_t activeWindow();
+// Hands the keyboard to a window and raises it.
+void activate(std::uint32_t window);

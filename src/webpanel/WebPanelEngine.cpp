@@ -31,7 +31,8 @@ QWebEngineScript bridgeScript()
     script.setWorldId(QWebEngineScript::MainWorld);
     script.setRunsOnSubFrames(false);
     script.setSourceCode("(() => {" + resource(":/qtwebchannel/qwebchannel.js")
-        + resource(":/webpanel/bridge.js") + resource(":/webpanel/hover.js") + "})();");
+        + resource(":/webpanel/bridge.js") + resource(":/webpanel/focus.js")
+        + resource(":/webpanel/hover.js") + "})();");
     return script;
 }
 }

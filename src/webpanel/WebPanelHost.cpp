@@ -72,6 +72,7 @@ WebPanelHost::WebPanelHost(WebPanelEngine& engine, const QString& surface,
 WebPanelHost::~WebPanelHost()
 {
     onHoverChanged = nullptr; // its owner may be half gone
+    onKeyboardWanted = nullptr;
     tearDown();
 }
 
@@ -104,10 +105,25 @@ void WebPanelHost::setHasRim(bool hasRim)
     m_page->runJavaScript(script);
 }
 
+void WebPanelHost::setPaper(const QColor& paper)
+{
+    m_paper = paper;
+    window()->update();
+}
+
+void WebPanelHost::setContentsVisible(bool isVisible)
+{
+    m_page->runJavaScript(QString("document.documentElement?.toggleAttribute('data-waiting', %1);")
+            .arg(isVisible ? "false" : "true"));
+}
+
+void WebPanelHost::clearFocus() { m_page->runJavaScript("document.activeElement?.blur();"); }
+
 void WebPanelHost::resizeEvent(QResizeEvent* event)
 {
     NativeHoverTrackingView::resizeEvent(event);
     m_dragOverlay->setGeometry(rect());
+    m_dragOverlay->updateHitRegion(); // which may go by the size
 }
 
 void WebPanelHost::receive(int id, const QString& text)
@@ -130,6 +146,9 @@ void WebPanelHost::receive(int id, const QString& text)
 
         if (type == "dragRegions") {
             applyDragRegions(payload);
+            completion.succeed();
+        } else if (type == "keyboard") {
+            if (onKeyboardWanted) onKeyboardWanted(fromJson<bool>(payload.at("isWanted")));
             completion.succeed();
         } else if (m_actionHandler) {
             m_actionHandler->handleWebPanelAction(type, payload, completion);

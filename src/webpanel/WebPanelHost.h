@@ -33,6 +33,18 @@ public:
     // Without a rim the page fills its window to the edges, in square corners.
     void setHasRim(bool hasRim);
 
+    // The colour of the page's panel, which its window shows where the page isn't painted yet.
+    const QColor& paper() const { return m_paper; }
+    void setPaper(const QColor& paper);
+    // Hides what lies on the page's panel. The page still draws, and confirms its next state by
+    // "contentReady".
+    void setContentsVisible(bool isVisible);
+
+    // Told true when somebody wants to type into the page, and false when they have done.
+    std::function<void(bool isWanted)> onKeyboardWanted;
+    // Takes the focus from the page's element that has it.
+    void clearFocus();
+
     WindowDragRegionView& dragOverlay() { return *m_dragOverlay; }
 
 private:
@@ -41,6 +53,7 @@ private:
     void applyDragRegions(const Json& payload);
 
     QString m_surface;
+    QColor m_paper = Qt::transparent;
     QPointer<WebPanelActionHandler> m_actionHandler;
     std::unique_ptr<WebPanelBridge> m_bridge;
     QWebChannel m_channel;

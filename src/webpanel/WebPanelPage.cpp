@@ -2,20 +2,27 @@
 
 #include "WebPanelHost.h"
 #include "app/WebUILocale.h"
+#include "live/values/LenientValues.h"
 
 WebPanelPage::WebPanelPage(QString stateMessage, std::function<Json()> state,
     const QuillfernAppearanceSettings& appearance, Clock& clock)
     : m_stateMessage(std::move(stateMessage))
     , m_gatherState(std::move(state))
     , m_appearance(appearance)
-    , m_send(clock, [this] {
-        if (m_host && m_host->isVisible()) sendNow();
-    })
+    , m_send(clock,
+          [this] {
+              if (m_host && m_host->isVisible()) sendNow();
+          })
+    , m_showAtLast(clock, [this] { showContents(); })
 {
     follow(appearance.mode);
     onRequest("ready", [this](const Json&, const WebPanelCompletion& completion) {
         m_lastState = gather();
         completion.succeed(withVersion(*m_lastState));
+    });
+    on("contentReady", [this](const Json& payload) {
+        const auto version = lenientInteger(payload, "version", OuterSpace::Refused);
+        if (version >= m_awaitedVersion) showContents();
     });
 }
 
@@ -35,6 +42,19 @@ void WebPanelPage::sendNow()
     Json message = withVersion(*m_lastState);
     if (onSending) onSending(message);
     m_host->sendMessage(m_stateMessage, message);
+}
+
+void WebPanelPage::hideUntilDrawn()
+{
+    m_awaitedVersion = m_version;
+    m_showAtLast.schedule(std::chrono::milliseconds(350));
+    m_host->setContentsVisible(false);
+}
+
+void WebPanelPage::showContents()
+{
+    m_showAtLast.cancel();
+    if (m_host) m_host->setContentsVisible(true);
 }
 
 void WebPanelPage::on(const QString& type, Handler handler)
@@ -64,6 +84,8 @@ void WebPanelPage::connectTo(WebPanelHost& host)
     m_host = &host;
     m_lastState.reset();
     host.installEventFilter(this);
+    m_paper =
+        m_appearance.mode.observe([&host](auto mode) { host.setPaper(panelPaperColor(mode)); });
 }
 
 // What changed while the page was hidden goes out before its window is on the screen.

@@ -40,12 +40,17 @@ public:
     // Not for answers to "ready".
     std::function<void(Json& state)> onSending;
 
+    // To be called by onSending. Hides what lies on the page's panel until the page has taken in
+    // the state that is being sent, 350 ms at most.
+    void hideUntilDrawn();
+
     void handleWebPanelAction(
         const QString& type, const Json& payload, const WebPanelCompletion& completion) override;
 
 private:
     void connectTo(WebPanelHost& host) override;
     bool eventFilter(QObject* watched, QEvent* event) override;
+    void showContents();
     Json gather() const;
     Json withVersion(const Json& state);
 
@@ -57,5 +62,8 @@ private:
     std::optional<Json> m_lastState; // absent until the page has asked for it
     std::int64_t m_version = 0;
     std::vector<Observation> m_observations;
+    Observation m_paper;
     DelayedAction m_send;
+    std::int64_t m_awaitedVersion = 0;
+    DelayedAction m_showAtLast;
 };

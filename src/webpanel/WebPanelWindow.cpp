@@ -2,6 +2,7 @@
 
 #include "platform/WindowHints.h"
 
+#include <QPainter>
 #include <QWindow>
 
 WebPanelWindow::WebPanelWindow(WebPanelEngine& engine, const QString& surface,
@@ -17,15 +18,47 @@ WebPanelWindow::WebPanelWindow(WebPanelEngine& engine, const QString& surface,
     m_host.load();
 }
 
+void WebPanelWindow::leaveKeyboardToOthers()
+{
+    m_borrowedKeyboard.emplace(*this);
+    m_host.onKeyboardWanted = [this](bool isWanted) {
+        if (isWanted) return m_borrowedKeyboard->take();
+        m_borrowedKeyboard->giveBack();
+        m_host.clearFocus();
+    };
+}
+
 QRect WebPanelWindow::panelGeometry() const { return geometry() - rim(); }
 
 void WebPanelWindow::setPanelGeometry(const QRect& panel) { setGeometry(panel + rim()); }
 
 void WebPanelWindow::paintEvent(QPaintEvent*)
 {
+    // A page needs a moment to fill a window that has grown, which would be a hole until then.
+    QPainter painter(this);
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(Qt::NoPen);
+    painter.setBrush(m_host.paper());
+    const int radius = m_hasRim ? 14 : 0; // --radius-panel of the pages' theme
+    painter.drawRoundedRect(rect() - rim(), radius, radius);
+
     if (std::exchange(m_isSettled, true)) return;
     correctPosition(*windowHandle());
     showOnAllDesktops(*windowHandle());
+}
+
+void WebPanelWindow::changeEvent(QEvent* event)
+{
+    QWidget::changeEvent(event);
+    if (event->type() != QEvent::ActivationChange || isActiveWindow() || !m_borrowedKeyboard)
+        return;
+    m_borrowedKeyboard->lose();
+    m_host.clearFocus(); // or the next click on the field would tell nothing
+}
+
+void WebPanelWindow::hideEvent(QHideEvent*)
+{
+    if (m_borrowedKeyboard) m_borrowedKeyboard->giveBack();
 }
 
 void WebPanelWindow::resizeEvent(QResizeEvent*)

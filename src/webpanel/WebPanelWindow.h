@@ -1,5 +1,6 @@
 #pragma once
 
+#include "BorrowedKeyboard.h"
 #include "WebPanelHost.h"
 
 // The window of a web panel: without a frame, above other windows and on every desktop. The page
@@ -12,6 +13,10 @@ public:
         std::unique_ptr<WindowDragRegionView> dragOverlay =
             std::make_unique<WindowDragRegionView>());
 
+    // For windows that people use while they write elsewhere: clicks don't take the keyboard, only
+    // the page's text fields do, and it goes back when they are left. Before the first show.
+    void leaveKeyboardToOthers();
+
     WebPanelHost& host() { return m_host; }
 
     // The panel as the user sees it, without the rim.
@@ -21,6 +26,8 @@ public:
 private:
     void showEvent(QShowEvent*) override { m_isSettled = false; }
     void paintEvent(QPaintEvent*) override;
+    void changeEvent(QEvent* event) override;
+    void hideEvent(QHideEvent*) override;
     void moveEvent(QMoveEvent*) override { m_host.refreshHover(); }
     void resizeEvent(QResizeEvent*) override;
     void setHasRim(bool hasRim);
@@ -29,5 +36,6 @@ private:
     WebPanelHost m_host;
     bool m_hasRim = true;
     bool m_isSettled = false;
+    std::optional<BorrowedKeyboard> m_borrowedKeyboard;
     Observation m_compositorObservation;
 };

@@ -13,10 +13,12 @@ public:
     const std::vector<QRectF>& dragRects() const { return m_dragRects; }
     const std::vector<QRectF>& noDragRects() const { return m_noDragRects; }
 
-protected:
-    // Where the view takes clicks. Call updateHitRegion() when the answer changes.
-    virtual QRegion hitRegion() const;
+    // To be called when hitRegion() changes by something else than regions and size.
     void updateHitRegion();
+
+protected:
+    // Where the view takes clicks.
+    virtual QRegion hitRegion() const;
     static QRegion regionOf(const std::vector<QRectF>& rectangles);
 
     void mousePressEvent(QMouseEvent* event) override;

@@ -28,5 +28,11 @@ export function usePageState<State extends PageState>(messageType: string): Stat
         void post<State>("ready").then(take);
         return stop;
     }, [messageType]);
+    // The application may hide the page's contents until they are up to date.
+    useLayoutEffect(() => {
+        if (state?.version === undefined) return;
+        const isAwaited = "waiting" in document.documentElement.dataset;
+        if (isAwaited) void post("contentReady", { version: state.version });
+    }, [state?.version]);
     return state;
 }

@@ -47,3 +47,19 @@ void acceptClicksWithin(const QWindow& window, const QRect& area)
         connection, xcb_window_t(window.winId()), XCB_SHAPE_SK_INPUT, 0, 0, region);
     xcb_xfixes_destroy_region(connection, region);
 }
+
+std::uint32_t activeWindow()
+{
+    xcb_connection_t* connection = displayConnection();
+    if (!connection) return 0;
+    return idProperty(
+        connection, rootWindow(connection), atomNamed(connection, "_NET_ACTIVE_WINDOW"));
+}
+
+void activate(std::uint32_t window)
+{
+    xcb_connection_t* connection = displayConnection();
+    if (!connection || !window) return;
+    constexpr uint32_t fromUser = 2; // window managers may refuse an application's own wish
+    askWindowManager(connection, window, "_NET_ACTIVE_WINDOW", {fromUser});
+}

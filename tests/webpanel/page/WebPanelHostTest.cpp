@@ -220,6 +220,30 @@ TEST_F(WebPanelHostTest, DragRegionsFollowThePage)
     EXPECT_NE(host.childAt(0, 0), &overlay);
 }
 
+TEST_F(WebPanelHostTest, AnOverlayOfItsOwnDecidesWhereItTakesClicks)
+{
+    struct Strip : WindowDragRegionView {
+        QRegion hitRegion() const override
+        {
+            return QRegion(0, 0, width(), isWhole ? height() : 24) - regionOf(noDragRects());
+        }
+        bool isWhole = false;
+    };
+    auto overlay = std::make_unique<Strip>();
+    Strip& strip = *overlay;
+    WebPanelHost other(engine, "none", controller->page, std::move(overlay));
+    other.resize(100, 100);
+    other.show();
+    strip.setRegions({}, {{10, 0, 20, 24}});
+    const auto hits = [&](int x, int y) { return other.childAt(x, y) == &strip; };
+    EXPECT_TRUE(hits(0, 23) && !hits(0, 24) && !hits(10, 5));
+    other.resize(300, 100);
+    EXPECT_TRUE(hits(299, 23));
+    strip.isWhole = true;
+    strip.updateHitRegion();
+    EXPECT_TRUE(hits(299, 99));
+}
+
 TEST_F(WebPanelHostTest, ReplaysThePointerIntoThePage)
 {
     host.clearHover(); // the pointer may rest here

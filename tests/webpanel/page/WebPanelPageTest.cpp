@@ -6,6 +6,25 @@
 using namespace std::chrono_literals;
 using testing::ElementsAre;
 
+TEST(WebPanelPage, HidesItsContentsUntilTheyAreUpToDate)
+{
+    SampleController sample;
+    WebPanelEngine engine{PAGES, [](const QUrl&) { }};
+    WebPanelHost host{engine, "sample", sample.page};
+    host.show();
+    host.load();
+    ASSERT_TRUE(waitForPage(host, "document.querySelector('.panel')"));
+    evaluate(host, R"(
+        seen = [];
+        new MutationObserver(() => seen.push('waiting' in document.documentElement.dataset))
+            .observe(document.documentElement, {attributeFilter: ['data-waiting']}); 0)");
+
+    sample.page.onSending = [&](const Json&) { sample.page.hideUntilDrawn(); };
+    sample.state.change([](Json& state) { state["name"] = "Bo"; });
+    EXPECT_TRUE(waitForPage(host, "seen.length == 2 && document.body.innerText.includes('Bo')"));
+    EXPECT_EQ(evaluate(host, "seen.join()"), "true,false");
+}
+
 class WebPanelPageTest : public testing::Test {
 protected:
     WebPanelPageTest()
@@ -85,4 +104,39 @@ TEST_F(WebPanelPageTest, AHiddenPageGetsItsStateWhenItShows)
     EXPECT_EQ(sent.size(), 1u);
     page.sendNow();
     EXPECT_EQ(sent.back(), state(3, "Cy"));
+}
+
+TEST_F(WebPanelPageTest, ShowsItsContentsAgainWhenThePageConfirmsOrStaysSilent)
+{
+    host.show();
+    host.load();
+    EXPECT_TRUE(waitForPage(host, "document.querySelector('#root')"));
+    const auto isHidden = [this] {
+        return evaluate(host, "'waiting' in document.documentElement.dataset").toBool();
+    };
+    const auto confirm = [this](const Json& version) {
+        page.handleWebPanelAction("contentReady", {{"version", version}},
+            WebPanelCompletion([](const QString&, const QString&) { }));
+    };
+    const auto sendHidden = [this](const char* next) {
+        page.onSending = [this](const Json&) { page.hideUntilDrawn(); };
+        name.set(next);
+        page.sendNow();
+    };
+    ready(); // version 1
+    sendHidden("Bo");
+    EXPECT_TRUE(isHidden());
+    confirm(1);
+    confirm("two");
+    EXPECT_TRUE(isHidden());
+    confirm("2");
+    EXPECT_FALSE(isHidden());
+
+    sendHidden("Cy");
+    clock.advance(200ms);
+    sendHidden("Di");
+    clock.advance(349ms);
+    EXPECT_TRUE(isHidden());
+    clock.advance(1ms);
+    EXPECT_FALSE(isHidden());
 }

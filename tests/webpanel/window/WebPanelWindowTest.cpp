@@ -4,6 +4,7 @@
 #include <QApplication>
 #include <QProcess>
 #include <QScreen>
+#include <QTemporaryFile>
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -20,7 +21,9 @@ class WebPanelWindowTest : public testing::Test {
 protected:
     WebPanelWindowTest()
     {
-        other.start("xterm", {"-bg", "steelblue", "-maximized", "-e", "cat"});
+        EXPECT_TRUE(written.open());
+        other.start("xterm",
+            {"-bg", "steelblue", "-maximized", "-e", "sh", "-c", "cat >" + written.fileName()});
         EXPECT_TRUE(waitForColor(inside, "steelblue"));
         window.setPanelGeometry(panel);
         window.show();
@@ -58,11 +61,26 @@ protected:
         click(panelPosition + pointOf(window.host(), element)); // there is no rim here
     }
 
+    // What the other window has got of the keyboard, line by line.
+    QByteArray textBelow()
+    {
+        written.seek(0);
+        return written.readAll();
+    }
+    QString field() { return evaluate(window.host(), textField + ".value").toString(); }
+    bool hasFocus(const QString& element)
+    {
+        return evaluate(window.host(), "document.activeElement === " + element).toBool();
+    }
+
+    const QString textField = "document.querySelector('textarea')";
+    const QString button = "document.querySelector('.button.main')";
     const QRect panel{400, 200, 320, 380};
     const QPoint inside = panel.topLeft() + QPoint(200, 370);
     const QPoint inRim = panel.topLeft() - QPoint(14, 14);
     const QPoint inCorner = panel.topLeft() + QPoint(1, 1);
 
+    QTemporaryFile written;
     Process other;
     WebPanelEngine engine{PAGES, [](const QUrl&) { }};
     SampleController controller;
@@ -164,5 +182,70 @@ TEST_F(WebPanelWindowTest, StaysAboveOtherWindowsAndOnEveryDesktop)
         EXPECT_TRUE(waitForColor(inside, "#f1f0e9"));
         window.hide();
         window.show();
+    }
+}
+
+TEST_F(WebPanelWindowTest, LeavesTheKeyboardToOthersExceptWhileSomebodyTypesIntoIt)
+{
+    window.hide();
+    click({20, 700});
+    window.leaveKeyboardToOthers();
+    window.show();
+    EXPECT_TRUE(waitForColor(inside, "#f1f0e9"));
+    const auto goesBelow = [this](const char* text) {
+        input({"type", QString(text) + "\n"});
+        return waitUntil([&] { return textBelow().endsWith(QByteArray(text) + "\n"); });
+    };
+    const auto writeInField = [this](const QString& text) {
+        click(textField, panel.topLeft());
+        input({"type", text});
+        EXPECT_TRUE(waitUntil([&] { return field().endsWith(text); })) << field().toStdString();
+    };
+
+    input({"type", "o"});
+    click(button, panel.topLeft());
+    EXPECT_TRUE(waitUntil([&] { return controller.lastAction() == "sample/press"; }));
+    EXPECT_TRUE(goesBelow("ne"));
+    EXPECT_EQ(textBelow(), "one\n");
+
+    writeInField("two");
+    input({"key", "Escape"});
+    EXPECT_TRUE(waitUntil([&] { return !window.isActiveWindow(); }));
+    EXPECT_TRUE(goesBelow("three"));
+
+    writeInField("four");
+    input({"key", "Tab"});
+    EXPECT_TRUE(waitForPage(window.host(), "document.activeElement?.type === 'submit'"));
+    EXPECT_TRUE(window.isActiveWindow());
+    click(inside); // beside everything
+    EXPECT_TRUE(waitUntil([&] { return !window.isActiveWindow(); }));
+    EXPECT_TRUE(goesBelow("five"));
+
+    writeInField("six");
+    click({20, 700});
+    EXPECT_TRUE(goesBelow("seven"));
+    writeInField("eight");
+    evaluate(window.host(), textField + ".remove(); 0");
+    EXPECT_TRUE(goesBelow("nine"));
+    EXPECT_EQ(textBelow(), "one\nthree\nfive\nseven\nnine\n");
+}
+
+TEST_F(WebPanelWindowTest, ShowsItsPaperWhereThePageIsNotPaintedYet)
+{
+    Process picom;
+    for (const bool isComposed : {false, true}) {
+        if (isComposed) {
+            picom.start("picom", {"--config", "/dev/null", "--backend", "xrender"});
+            EXPECT_TRUE(waitUntil([&] { return engine.compositor().isRunning(); }));
+        }
+        WebPanelWindow unpainted(engine, "none", controller.page);
+        unpainted.setPanelGeometry({20, 20, 300, 100});
+        unpainted.show();
+        EXPECT_TRUE(waitForColor({25, 60}, "#f1f0e9"));
+        controller.appearance.setMode(QuillfernAppearanceMode::VitesseDarkSoft);
+        EXPECT_TRUE(waitForColor({25, 60}, "#222222"));
+        controller.appearance.setMode(QuillfernAppearanceMode::VitesseLightSoft);
+        EXPECT_TRUE(waitForColor({12, 60}, "steelblue"));
+        EXPECT_TRUE(waitForColor({21, 21}, isComposed ? "steelblue" : "#f1f0e9"));
     }
 }
