@@ -1,9 +1,10 @@
+#include "PrintedDisplay.h"
 #include "SoundFileEngine.h"
+#include "TalkBar.h"
 
 #include "account/BetaAccessManager.h"
 #include "account/KeychainSupabaseAuthTokenStore.h"
 #include "app/UserDefaultsKeyCatalog.h"
-#include "backend/GeminiScreenAnalysisClient.h"
 #include "base/Failure.h"
 #include "live/inputs/audio/GeminiLiveAudioPlaybackEngine.h"
 #include "live/inputs/audio/GeminiLiveMicrophoneStreamer.h"
@@ -15,108 +16,13 @@
 #include "live/session/LiveSessionManager.h"
 #include "platform/Links.h"
 
+#include <QApplication>
 #include <QCommandLineParser>
-#include <QGuiApplication>
 #include <QSocketNotifier>
 
-#include <cstdio>
 #include <iostream>
 
 namespace {
-
-void print(const QString& line)
-{
-    std::printf("%s\n", qPrintable(line));
-    std::fflush(stdout);
-}
-
-// Prints what the session would show.
-class PrintedDisplay : public LiveSessionDisplay {
-public:
-    void apply(const GeminiQuillfernDirective& directive) override
-    {
-        QStringList lines;
-        for (const auto* text : {&directive.titleText, &directive.bodyText, &directive.linkURLText,
-                 &directive.copyableText})
-            if (*text) lines << **text;
-        m_card = directive.shouldHidePanel ? std::nullopt : std::optional(lines.join('\n'));
-        print("[card] " + m_card.value_or("none"));
-    }
-    void apply(const GeminiLiveTodoPlanDirective& directive) override
-    {
-        m_plan = directive.plan ? std::optional(directive.plan->summaryText()) : std::nullopt;
-        print("[plan] " + m_plan.value_or("none"));
-    }
-    void apply(const GeminiLiveAdaptiveBarQuickActionsDirective& directive) override
-    {
-        QStringList labels;
-        for (const auto& action : directive.actions)
-            labels << action.labelText + " (" + nameOf(action.id) + ")";
-        print("[chips] " + labels.join(", "));
-    }
-    std::optional<QString> cardText() const override { return m_card; }
-    std::optional<QString> planText() const override { return m_plan; }
-    void clear() { m_card = m_plan = std::nullopt; }
-
-private:
-    std::optional<QString> m_card;
-    std::optional<QString> m_plan;
-};
-
-// Reads the screen for the model, and prints what came of a session.
-class PrintingCompanion : public LiveSessionCompanion {
-public:
-    PrintingCompanion(BetaAccessManager& account, const Backend& backend)
-        : m_account(account)
-        , m_screenAnalysis(backend)
-    {
-    }
-    void setSession(LiveSessionManager& session) { m_session = &session; }
-
-    std::optional<QString> userProfileText() const override { return std::nullopt; }
-    std::optional<QString> workingContextText() const override { return std::nullopt; }
-    bool begin(const GeminiLiveDeepScreenAnalysisRequest& request) override
-    {
-        m_reading.start([this, request](std::stop_token stop) { return read(request, stop); });
-        return true;
-    }
-    bool begin(const GeminiLiveDeepThinkingRequest&) override { return false; }
-    void onUsageEvent(const QString&, const Json&) override { }
-    void onLatencyMetric(const QuillfernLiveLatencyMetric&) override { }
-    void onSessionHistoryEntry(const GeminiLiveSessionHistoryEntry& entry) override
-    {
-        print("[history] " + entry.endReason);
-        if (entry.summary) print(entry.summary->displayText());
-    }
-    void onWorkflowMemoryEntriesChanged(const std::vector<GeminiLiveWorkflowMemoryEntry>&) override
-    {
-    }
-    void onUserProfileFacts(const std::vector<UserProfileFact>&, UserProfileProvenance) override { }
-
-private:
-    Task<> read(GeminiLiveDeepScreenAnalysisRequest request, std::stop_token stop)
-    {
-        try {
-            const ScreenQuestion question{.text = request.analysisPromptText(),
-                .imageData = m_session->latestScreenAnalysisJPEGFrameData().value(),
-                .responseLanguage = m_session->resolvedResponseLanguage(),
-                .isModelDelegated = true};
-            const auto token = co_await m_account.validAccessToken(stop);
-            const auto result = co_await m_screenAnalysis.analyze(question, token, stop);
-            print("[screen] " + result.answerText);
-            m_session->finishDelegatedScreenAnalysis(request.id);
-            m_session->sendDelegatedScreenAnalysisResult(request.questionText, result, true);
-        } catch (const std::exception& error) {
-            m_session->finishDelegatedScreenAnalysis(request.id);
-            m_session->sendDelegatedScreenAnalysisStatus(failureText(error));
-        }
-    }
-
-    BetaAccessManager& m_account;
-    const GeminiScreenAnalysisClient m_screenAnalysis;
-    LiveSessionManager* m_session = nullptr;
-    TaskSlot m_reading;
-};
 
 // Where there is no display, or none is to be shown.
 class NoScreen : public LiveScreen {
@@ -147,7 +53,9 @@ const char help[] = R"(A line is a typed prompt. Commands:
 
 int main(int argc, char** argv)
 {
-    QGuiApplication application(argc, argv);
+    WebPanelEngine::prepare();
+    QApplication application(argc, argv);
+    QApplication::setQuitOnLastWindowClosed(false);
     QCommandLineParser parser;
     parser.setApplicationDescription("Holds a live session from the terminal.");
     parser.addHelpOption();
@@ -156,7 +64,9 @@ int main(int argc, char** argv)
     const QCommandLineOption sound(
         "sound", "Speak this WAV file instead of the microphone.", "file");
     const QCommandLineOption noScreen("no-screen", "Show the model no screen.");
-    parser.addOptions({provider, pushToTalk, sound, noScreen});
+    const QCommandLineOption bar(
+        "bar", "Show the session in the adaptive bar, and start it there.");
+    parser.addOptions({provider, pushToTalk, sound, noScreen, bar});
     parser.process(application);
 
     const auto environment = QProcessEnvironment::systemEnvironment();
@@ -203,8 +113,11 @@ int main(int argc, char** argv)
     GeminiScreenShareStreamer realScreen(
         GeminiLiveScreenQualityConfiguration::fromEnvironment(), visibility, installed);
     NoScreen hiddenScreen;
-    PrintedDisplay display;
-    PrintingCompanion companion(account, backend);
+    const ScreenSnapshotProvider snapshots(visibility, installed, clock);
+    PrintedDisplay printedDisplay;
+    BarDisplay barDisplay;
+    const bool hasBar = parser.isSet(bar);
+    TalkCompanion companion(account, backend, snapshots);
 
     LiveSessionManager session(
         {.makeClient =
@@ -229,7 +142,7 @@ int main(int argc, char** argv)
                 },
             .screenVisibilityNote = [&] { return visibility.screenVisibilityNote(); },
             .preferredLanguages = [] { return QLocale().uiLanguages(); }},
-        display, companion);
+        hasBar ? static_cast<LiveSessionDisplay&>(barDisplay) : printedDisplay, companion);
 
     companion.setSession(session);
     const LiveSessionState& state = session.state();
@@ -237,8 +150,8 @@ int main(int argc, char** argv)
                                             print("[status] " + status.titleText());
                                         }),
         state.interactionPhase.observeChanges(
-            [&display, last = GeminiLiveInteractionPhase::Idle](auto phase) mutable {
-                if (phase == GeminiLiveInteractionPhase::Idle) display.clear();
+            [&printedDisplay, last = GeminiLiveInteractionPhase::Idle](auto phase) mutable {
+                if (phase == GeminiLiveInteractionPhase::Idle) printedDisplay.clear();
                 if (std::exchange(last, phase) != phase) print("[phase] " + titleText(phase));
             }),
         state.lastErrorMessage.observeChanges([](const auto& message) {
@@ -259,7 +172,21 @@ int main(int argc, char** argv)
         session.setCanSelectOpenAIRealtimeProvider(true);
         session.selectLiveProvider(QuillfernLiveProvider::OpenAIRealtime);
     }
-    session.start();
+
+    WebPanelEngine pages(PAGES, openInBrowser);
+    std::optional<TalkBar> shownBar;
+    if (hasBar)
+        shownBar.emplace(TalkBar::Services{.session = session,
+            .companion = companion,
+            .display = barDisplay,
+            .engine = pages,
+            .challenges = challenges,
+            .analytics = analytics,
+            .notifications = notifications,
+            .settings = stored,
+            .clock = clock});
+    else
+        session.start();
     print(help);
 
     QSocketNotifier input(0, QSocketNotifier::Read);
@@ -296,7 +223,7 @@ int main(int argc, char** argv)
         else if (!line.isEmpty() && !session.requests().sendTypedPrompt(line))
             print("Not sent: the session isn't connected.");
     });
-    const int result = QGuiApplication::exec();
+    const int result = QApplication::exec();
     session.stop();
     return result;
 }

@@ -112,7 +112,8 @@ QSizeF minimizedSize(const AdaptiveBarState& state, const Measurer& measure)
 double cardHeight(const AdaptiveBarState& state, const AdaptiveBarTextHeight& textHeight)
 {
     const Measurer measure(state, textHeight);
-    constexpr double slack = 12; // the base height has more room than the page needs
+    // The base height has more room than the page needs, most of all for a link.
+    const double slack = state.content.card.linkURL ? 12 : 8;
     const double furtherTitleLines =
         measure.text(state.content.card.titleText, Title) - measure.line(Title);
     return std::max(nowSurfaceBaseHeight(state, textHeight) - slack, 100.0) + furtherTitleLines

@@ -24,6 +24,7 @@ AdaptiveBarWebContentController::AdaptiveBarWebContentController(AdaptiveBarMana
           appearance, clock)
 {
     m_page.follow(manager.state);
+    m_page.onSending = [this](const Json& state) { hideGreatChange(state); };
     answerSurfaceActions();
     answerPromptActions();
     answerSessionActions();
@@ -35,6 +36,14 @@ AdaptiveBarWebContentController::AdaptiveBarWebContentController(AdaptiveBarMana
     m_page.on("openLink", [this](const Json& payload) {
         if (const auto url = textValue(payload, {"url"})) m_engine.openLink(QUrl(*url));
     });
+}
+
+// Another mode or cover changes the size, too. The old contents aren't to be seen in it.
+void AdaptiveBarWebContentController::hideGreatChange(const Json& state)
+{
+    const Json look = {state.at("mode"), state.at("overlay")};
+    const Json last = std::exchange(m_lastLook, look);
+    if (!last.is_null() && last != look) m_page.hideUntilDrawn();
 }
 
 void AdaptiveBarWebContentController::on(const QString& type, WebPanelPage::Handler handler)

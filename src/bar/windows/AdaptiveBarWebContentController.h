@@ -16,6 +16,7 @@ public:
     WebPanelPage& page() { return m_page; }
 
 private:
+    void hideGreatChange(const Json& state);
     void answerSurfaceActions();
     void answerPromptActions();
     void answerSessionActions();
@@ -26,4 +27,5 @@ private:
     AdaptiveBarManager& m_manager;
     const WebPanelEngine& m_engine;
     WebPanelPage m_page;
+    Json m_lastLook; // of the last state that was sent
 };

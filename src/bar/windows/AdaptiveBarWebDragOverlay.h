@@ -18,7 +18,6 @@ public:
 
 private:
     QRegion hitRegion() const override;
-    void resizeEvent(QResizeEvent*) override { updateHitRegion(); }
     void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;

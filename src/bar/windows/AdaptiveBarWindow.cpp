@@ -26,6 +26,8 @@ AdaptiveBarWindow::AdaptiveBarWindow(const Services& services)
           services.palette, [this] { m_manager.toggleExpandOrMinimize(); },
           [this] { m_manager.closeFromSideControl(); })
 {
+    m_card.leaveKeyboardToOthers();
+    m_strip.leaveKeyboardToOthers();
     m_glide.setDuration(280);
     m_glide.setEasingCurve(QEasingCurve::OutCubic);
     QObject::connect(&m_glide, &QVariantAnimation::valueChanged, &m_context,

@@ -170,7 +170,7 @@ TEST(AdaptiveBarMeasurements, ThePanelHasTheSizeOfItsPicture)
         {"notice", {notice}, {360, 52}},
         {"card", {inSession, opened, card, chips}, {520, 294}},
         {"empty card", {inSession, opened}, {520, 100}},
-        {"deep thinking", {inSession, opened, deepThinking, longAnswerToCome}, {520, 172}},
+        {"deep thinking", {inSession, opened, deepThinking, longAnswerToCome}, {520, 176}},
         {"plan", {inSession, opened, plan, chips}, {520, 208}},
         {"plan, all steps", {inSession, opened, plan, allSteps, chips}, {520, 425}},
         {"transcript", {inSession, opened, transcript}, {520, 302}},

@@ -1,0 +1,54 @@
+#include "TalkBar.h"
+
+#include "bar/control/AdaptiveBarAnswers.h"
+#include "bar/windows/AdaptiveBarDisplays.h"
+
+std::optional<QString> BarDisplay::cardText() const
+{
+    return visibleBarContextText(m_bar->state());
+}
+
+std::optional<QString> BarDisplay::planText() const
+{
+    const AdaptiveBarPlanModel& plan = m_bar->state().plan;
+    if (plan.planTasks.empty()) return std::nullopt;
+    const GeminiLiveTodoPlan shown{.titleText = plan.planTitle.value_or(QString()),
+        .activeTaskID = plan.activeTaskID,
+        .tasks = plan.planTasks};
+    return shown.summaryText();
+}
+
+TalkBar::TalkBar(const Services& services)
+    : m_shortcuts(services.settings)
+    , m_appearance(services.settings)
+    , m_palette(services.settings)
+    , m_manager({.companion = services.companion,
+          .liveSession = services.session,
+          .holdShortcut = m_shortcuts.holdShortcut,
+          .projects = m_projects,
+          .challenges = services.challenges,
+          .analytics = services.analytics,
+          .notifications = services.notifications,
+          .settings = services.settings,
+          .clock = services.clock,
+          .screens = connectedBarScreens})
+    , m_windows({.manager = m_manager,
+          .engine = services.engine,
+          .appearance = m_appearance,
+          .palette = m_palette,
+          .clock = services.clock})
+{
+    services.display.setBar(m_manager);
+    services.companion.setBar(m_manager, m_windows);
+    m_shortcuts.geminiLivePushToTalkPublisher = [&companion = services.companion](auto transition) {
+        companion.setListeningActive(transition == ShortcutTransition::Pressed, "hotkey");
+    };
+    m_shortcuts.nextStepShortcutPublisher = [&session = services.session] {
+        session.requests().requestNextStep();
+    };
+    m_shortcuts.nextCardShortcutPublisher = [&session = services.session] {
+        session.requests().requestNextCard();
+    };
+    m_shortcuts.start();
+    m_windows.show();
+}

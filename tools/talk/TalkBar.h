@@ -1,0 +1,51 @@
+#pragma once
+
+#include "TalkCompanion.h"
+#include "bar/windows/AdaptiveBarWindows.h"
+#include "live/inputs/keys/GeminiLiveShortcutMonitor.h"
+
+// Shows the session in the adaptive bar.
+class BarDisplay : public LiveSessionDisplay {
+public:
+    void setBar(AdaptiveBarManager& bar) { m_bar = &bar; }
+
+    void apply(const GeminiQuillfernDirective& card) override { m_bar->applyGuideDirective(card); }
+    void apply(const GeminiLiveTodoPlanDirective& plan) override
+    {
+        m_bar->applyTodoPlanDirective(plan);
+    }
+    void apply(const GeminiLiveAdaptiveBarQuickActionsDirective& chips) override
+    {
+        m_bar->applyQuickActions(chips);
+    }
+    std::optional<QString> cardText() const override;
+    std::optional<QString> planText() const override;
+
+private:
+    AdaptiveBarManager* m_bar = nullptr;
+};
+
+// The bar with all that it needs beside a session. It is shown at once.
+class TalkBar {
+public:
+    struct Services {
+        LiveSessionManager& session;
+        TalkCompanion& companion;
+        BarDisplay& display;
+        WebPanelEngine& engine;
+        const ChallengeMilestoneManager& challenges;
+        QuillfernAnalytics& analytics;
+        Notifications& notifications;
+        Settings& settings; // keep the bar's place
+        Clock& clock;
+    };
+    explicit TalkBar(const Services& services);
+
+private:
+    GeminiLiveShortcutMonitor m_shortcuts;
+    QuillfernProjectStore m_projects;
+    const QuillfernAppearanceSettings m_appearance;
+    const QuillfernPalette m_palette;
+    AdaptiveBarManager m_manager;
+    AdaptiveBarWindows m_windows;
+};

@@ -1,0 +1,119 @@
+#include "TalkCompanion.h"
+
+#include "Terminal.h"
+#include "base/Failure.h"
+
+void TalkCompanion::setBar(AdaptiveBarManager& bar, AdaptiveBarWindowManager& windows)
+{
+    m_bar = &bar;
+    m_windows = &windows;
+    const LiveSessionState& state = m_session->state();
+    const auto tellWhoSpeaks = [this, &state](const auto&) {
+        const bool isHeard = state.isConnected() && !state.isMicrophoneMuted()
+            && state.interactionPhase() == GeminiLiveInteractionPhase::Listening
+            && (state.listeningMode() == GeminiLiveListeningMode::PushToTalk
+                || state.isUserSpeechActive());
+        m_bar->updateListeningState(isHeard);
+    };
+    m_observations = {state.status.observeLater(tellWhoSpeaks),
+        state.isMicrophoneMuted.observeLater(tellWhoSpeaks),
+        state.interactionPhase.observeLater(tellWhoSpeaks),
+        state.isUserSpeechActive.observeLater(tellWhoSpeaks)};
+}
+
+bool TalkCompanion::begin(const GeminiLiveDeepScreenAnalysisRequest& request)
+{
+    m_readingForModel.start(
+        [this, request](std::stop_token stop) { return answer(request, stop); });
+    return true;
+}
+
+void TalkCompanion::onSessionHistoryEntry(const GeminiLiveSessionHistoryEntry& entry)
+{
+    print("[history] " + entry.endReason);
+    if (entry.summary) print(entry.summary->displayText());
+}
+
+Task<GeminiScreenAnalysisResult> TalkCompanion::read(ScreenQuestion question, std::stop_token stop)
+{
+    const auto& frame = m_session->latestScreenAnalysisJPEGFrameData();
+    question.imageData = frame ? *frame : co_await m_snapshots.captureJPEGFrame(6, stop);
+    question.responseLanguage = m_session->resolvedResponseLanguage();
+    const auto token = co_await m_account.validAccessToken(stop);
+    const auto result = co_await m_screenAnalysis.analyze(question, token, stop);
+    print("[screen] " + result.answerText);
+    co_return result;
+}
+
+Task<> TalkCompanion::answer(GeminiLiveDeepScreenAnalysisRequest request, std::stop_token stop)
+{
+    const ScreenQuestion question{.text = request.analysisPromptText(), .isModelDelegated = true};
+    using enum AdaptiveBarDeepThinkingProgressKind;
+    if (m_bar)
+        m_bar->showDeepThinkingProgress(
+            ScreenAnalysis, AdaptiveBarDeepThinkingProgressPhase::ReadingSources);
+    try {
+        const auto result = co_await read(question, stop);
+        m_session->finishDelegatedScreenAnalysis(request.id);
+        m_session->sendDelegatedScreenAnalysisResult(request.questionText, result, true);
+    } catch (const std::exception& error) {
+        m_session->finishDelegatedScreenAnalysis(request.id);
+        m_session->sendDelegatedScreenAnalysisStatus(failureText(error));
+    }
+    if (m_bar) m_bar->clearDeepThinkingProgress(ScreenAnalysis);
+}
+
+bool TalkCompanion::canAskScreenQuestion() const
+{
+    return !std::holds_alternative<GeminiScreenAnalysisLoading>(m_screenAnalysisState());
+}
+
+void TalkCompanion::askScreenQuestion(const QString& question)
+{
+    if (!m_thread()) m_thread.set(QUuid::createUuid());
+    m_screenAnalysisState.set(GeminiScreenAnalysisLoading());
+    m_bar->presentScreenQuestionAnswer({.questionText = question.trimmed(),
+        .answerText = "Taking a closer look at the current screen.",
+        .isLoading = true});
+    m_windows->show();
+    m_readingForUser.start([this, question = question.trimmed()](
+                               std::stop_token stop) { return answer(question, stop); });
+}
+
+Task<> TalkCompanion::answer(QString question, std::stop_token stop)
+{
+    QString answerText;
+    try {
+        const auto result = co_await read({.text = question}, stop);
+        m_screenAnalysisState.set(result);
+        answerText = result.answerText;
+    } catch (const std::exception& error) {
+        answerText = failureText(error);
+        m_screenAnalysisState.set(GeminiScreenAnalysisFailure{answerText});
+    }
+    auto questions = m_questions();
+    questions.insert(questions.begin(),
+        {.id = QUuid::createUuid(),
+            .workThreadID = *m_thread(),
+            .askedAt = QDateTime::currentDateTimeUtc(),
+            .questionText = question,
+            .answerText = answerText});
+    m_questions.set(std::move(questions));
+    m_bar->presentScreenQuestionAnswer({.questionText = question, .answerText = answerText});
+}
+
+void TalkCompanion::startScreenQuestionThread()
+{
+    m_readingForUser.cancel();
+    m_screenAnalysisState.set({});
+    m_thread.set(QUuid::createUuid());
+    m_bar->clearScreenQuestionAnswerPreview();
+}
+
+void TalkCompanion::startQuickLiveMode()
+{
+    if (m_windows) m_windows->show();
+    m_session->start();
+    if (m_bar && m_bar->state().content.mode == AdaptiveBarMode::Minimized)
+        m_bar->presentSessionStartCard(std::nullopt, false);
+}
