@@ -1,16 +1,23 @@
 // Stands in for the application while a page is worked on in an ordinary browser.
-// The address chooses what is shown: ?surface=sample&theme=dark&locale=zh-Hant-TW
+// The address chooses what is shown: ?surface=adaptive-bar&state=plan&theme=dark&locale=zh-Hant-TW
 
 import type { Payload } from "../src/native";
+import * as adaptiveBar from "./adaptiveBar";
+import * as adaptiveBarMenu from "./adaptiveBarMenu";
 import * as sample from "./sample";
 
 // What a surface's file in this folder exports. `answer` returns undefined for unknown actions.
 interface MadeUpSurface {
-    state: Payload;
+    // The first one is shown unless the address names another.
+    states: Record<string, object>;
     answer: (type: string, payload: Payload) => Payload | undefined;
 }
 
-const surfaces: Record<string, MadeUpSurface> = { sample };
+const surfaces: Record<string, MadeUpSurface> = {
+    "adaptive-bar": adaptiveBar,
+    "adaptive-bar-menu": adaptiveBarMenu,
+    sample,
+};
 
 const address = new URLSearchParams(location.search);
 const surface = surfaces[address.get("surface") ?? ""];
@@ -23,7 +30,7 @@ async function answer(type: string, payload: Payload): Promise<Payload> {
             version: 1,
             appearanceMode: address.get("theme") === "dark" ? "vitesseDarkSoft" : "vitesseLightSoft",
             locale: address.get("locale") ?? "en",
-            ...surface.state,
+            ...(surface.states[address.get("state") ?? ""] ?? Object.values(surface.states)[0]),
         };
     const value = surface?.answer(type, payload);
     if (!value) throw new Error(`Unknown web panel action: ${type}`);

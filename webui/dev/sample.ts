@@ -1,12 +1,14 @@
 import type { Payload } from "../src/native";
 
-export const state = {
-    name: "Ada",
-    steps: [
-        { title: "Buy the domain", status: "done" },
-        { title: "Write the first page", status: "active" },
-        { title: "Add the contact form", status: "pending" },
-    ],
+export const states = {
+    greeting: {
+        name: "Ada",
+        steps: [
+            { title: "Buy the domain", status: "done" },
+            { title: "Write the first page", status: "active" },
+            { title: "Add the contact form", status: "pending" },
+        ],
+    },
 };
 
 let count = 0;

@@ -1,11 +1,16 @@
 import type { ComponentType } from "preact";
 import { render } from "preact";
 import { reportDragRegions } from "./dragRegions";
+import { keepFocus } from "./keptFocus";
+import { AdaptiveBar } from "./pages/AdaptiveBar";
+import { AdaptiveBarMenu } from "./pages/AdaptiveBarMenu";
 import { Sample } from "./pages/Sample";
 import "./theme.css";
 
 // One page for each surface that the application opens.
 const pages: Record<string, ComponentType> = {
+    "adaptive-bar": AdaptiveBar,
+    "adaptive-bar-menu": AdaptiveBarMenu,
     sample: Sample,
 };
 
@@ -22,4 +27,5 @@ const Page = pages[new URLSearchParams(location.search).get("surface") ?? ""];
 if (Page) {
     render(<Page />, document.getElementById("root")!);
     reportDragRegions();
+    keepFocus();
 }

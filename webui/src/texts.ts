@@ -6,13 +6,20 @@ export type TextKey = keyof typeof en;
 
 const languages: Record<Locale, Record<TextKey, string>> = { en, "zh-Hant-TW": zh };
 let texts = languages.en;
+let language: Locale = "en";
 
 export function setLocale(locale: Locale) {
     texts = languages[locale];
+    language = locale;
     document.documentElement.lang = locale;
 }
 
 // The text in the user's language, with {name} replaced by the value of that name.
 export function text(key: TextKey, values: Record<string, string | number> = {}): string {
     return texts[key].replace(/\{(\w+)\}/g, (place, name) => String(values[name] ?? place));
+}
+
+// "24 seconds", "1 second", "24 秒".
+export function numberOf(count: number, unit: "second" | "minute" | "day"): string {
+    return new Intl.NumberFormat(language, { style: "unit", unit, unitDisplay: "long" }).format(count);
 }

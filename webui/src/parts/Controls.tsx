@@ -1,4 +1,5 @@
 import type { ComponentChildren, JSX } from "preact";
+import { useLayoutEffect, useRef } from "preact/hooks";
 import { text } from "../texts";
 import { Icon, type IconName } from "./Marks";
 
@@ -103,6 +104,7 @@ export function Segments<Value extends string>(props: SegmentsProps<Value>) {
                         onClick={() => onSelect(option.value)}
                     >
                         {option.label}
+                        {option.hasNews && <span class="only-heard">{text("new")}</span>}
                     </button>
                 );
             })}
@@ -134,21 +136,44 @@ interface ComposerProps {
     value: string;
     onInput: (value: string) => void;
     onSend: () => void;
+    // False while nothing can be sent. What was typed stays, and so does the focus.
+    canSend?: boolean;
+    // The field grows to a second line, then it scrolls.
+    onLineCount?: (count: 1 | 2) => void;
     // Tools before the field.
     children?: ComponentChildren;
 }
 
-export function Composer({ label, value, onInput, onSend, children }: ComposerProps) {
-    const canSend = value.trim() !== "";
+export function Composer(props: ComposerProps) {
+    const { label, value, onInput, onSend, canSend = true, onLineCount, children } = props;
+    const field = useRef<HTMLTextAreaElement>(null);
+    const lineCount = useRef<1 | 2>(1);
+    const isSendable = canSend && value.trim() !== "";
+
+    useLayoutEffect(() => {
+        const area = field.current!;
+        area.dataset.lines = "1";
+        const count = value && area.scrollHeight > area.clientHeight + 8 ? 2 : 1;
+        area.dataset.lines = String(count);
+        if (count === lineCount.current) return;
+        lineCount.current = count;
+        onLineCount?.(count);
+    }, [value]);
+
     const send = (event: Event) => {
         event.preventDefault();
-        if (canSend) onSend();
+        if (!isSendable) return;
+        // The button is about to be disabled.
+        if (document.activeElement !== field.current) field.current?.focus();
+        onSend();
     };
     return (
         <form class="composer" onSubmit={send}>
             {children}
             <textarea
+                ref={field}
                 rows={1}
+                name="words"
                 aria-label={label}
                 placeholder={label}
                 value={value}
@@ -158,7 +183,7 @@ export function Composer({ label, value, onInput, onSend, children }: ComposerPr
                     if (event.key === "Enter" && !event.shiftKey && !event.isComposing) send(event);
                 }}
             />
-            <Tool icon="send" label={text("send")} type="submit" disabled={!canSend} />
+            <Tool icon="send" label={text("send")} type="submit" disabled={!isSendable} />
         </form>
     );
 }

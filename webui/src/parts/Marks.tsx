@@ -40,3 +40,8 @@ export function Frond({ state, size }: { state: FrondState; size?: number }) {
         />
     );
 }
+
+// One of the page's own texts, in which **two stars** mark what is set in semibold.
+export function Marked({ words }: { words: string }) {
+    return <>{words.split("**").map((part, index) => (index % 2 ? <b key={index}>{part}</b> : part))}</>;
+}

@@ -1,4 +1,4 @@
-import type { ComponentChildren } from "preact";
+import type { ComponentChildren, RefObject } from "preact";
 import { useEffect, useLayoutEffect, useRef, useState } from "preact/hooks";
 import { Button } from "./Controls";
 import { Frond, Icon, type IconName } from "./Marks";
@@ -52,6 +52,23 @@ export function useToast(): [ComponentChildren, (news: string) => void] {
     return [toast, (words) => setNews({ words })];
 }
 
+// What an element needs to be a question: the answer marked with data-safe, which keeps things as
+// they are, gets the focus, and Escape gives it.
+export function useQuestion(question: string, onSafe: () => void) {
+    const place = useRef<HTMLElement>(null);
+    useLayoutEffect(() => place.current?.querySelector<HTMLElement>("[data-safe]")?.focus(), []);
+    return {
+        ref: place as RefObject<never>,
+        role: "alertdialog",
+        "aria-label": question,
+        onKeyDown: (event: KeyboardEvent) => {
+            if (event.key !== "Escape") return;
+            event.stopPropagation();
+            onSafe();
+        },
+    } as const;
+}
+
 interface QuestionProps {
     question: string;
     // What the button that does it says, and the one that keeps things as they are.
@@ -61,30 +78,33 @@ interface QuestionProps {
     onNo: () => void;
 }
 
-// Asks in place before something is deleted. Escape is the safe answer, which has the focus.
+// Asks in place before something is deleted.
 export function Question({ question, yes, no, onYes, onNo }: QuestionProps) {
-    const place = useRef<HTMLDivElement>(null);
-    useLayoutEffect(() => place.current?.querySelector<HTMLElement>(".plain")?.focus(), []);
     return (
-        <div
-            class="line"
-            style={{ "--gap": "4px" }}
-            role="alertdialog"
-            aria-label={question}
-            ref={place}
-            onKeyDown={(event) => {
-                if (event.key !== "Escape") return;
-                event.stopPropagation();
-                onNo();
-            }}
-        >
+        <div class="line" style={{ "--gap": "4px" }} {...useQuestion(question, onNo)}>
             <span>{question}</span>
             <Button look="compact ends" onClick={onYes}>
                 {yes}
             </Button>
-            <Button look="compact plain" onClick={onNo}>
+            <Button look="compact plain" data-safe onClick={onNo}>
                 {no}
             </Button>
         </div>
+    );
+}
+
+interface SaidProps {
+    who: string;
+    isMine: boolean;
+    children: ComponentChildren;
+}
+
+// One turn of a conversation, in a list.
+export function Said({ who, isMine, children }: SaidProps) {
+    return (
+        <li class={isMine ? "said mine" : "said"}>
+            <span class="who">{who}</span>
+            <p class="reading">{children}</p>
+        </li>
     );
 }

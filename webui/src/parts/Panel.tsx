@@ -1,4 +1,5 @@
-import type { ComponentChildren } from "preact";
+import type { ComponentChildren, JSX } from "preact";
+import { useLayoutEffect, useRef, useState } from "preact/hooks";
 import { text } from "../texts";
 import { Tool } from "./Controls";
 
@@ -7,15 +8,18 @@ interface PanelProps {
     width: number;
     height?: number;
     class?: string;
-    children: ComponentChildren;
+    // For a panel without a head: it can be moved by everything that is no control.
+    isHandle?: boolean;
+    children?: ComponentChildren;
 }
 
-export function Panel({ label, width, height, class: extra, children }: PanelProps) {
+export function Panel({ label, width, height, class: extra, isHandle, children }: PanelProps) {
     return (
         <main
             class={extra ? `panel ${extra}` : "panel"}
             style={{ "--width": `${width}px`, "--height": height ? `${height}px` : "auto" }}
             aria-label={label}
+            data-drag={isHandle}
         >
             {children}
         </main>
@@ -37,5 +41,41 @@ export function Head({ title, onClose, children }: HeadProps) {
             {children}
             <Tool icon="close" label={text("close")} onClick={onClose} />
         </header>
+    );
+}
+
+interface ScrollProps {
+    label: string;
+    class?: string;
+    style?: JSX.CSSProperties;
+    // Keeps the end in view while something is added, unless somebody has scrolled up.
+    followsEnd?: boolean;
+    children: ComponentChildren;
+}
+
+// Contents that may be longer than their place. The keyboard reaches it only when they are.
+export function Scroll({ label, class: extra, style, followsEnd, children }: ScrollProps) {
+    const place = useRef<HTMLElement>(null);
+    const isAtEnd = useRef(true);
+    const [isLong, setIsLong] = useState(false);
+
+    useLayoutEffect(() => {
+        const { scrollHeight, clientHeight } = place.current!;
+        setIsLong(scrollHeight > clientHeight + 1);
+        if (followsEnd && isAtEnd.current) place.current!.scrollTop = scrollHeight;
+    });
+    return (
+        <section
+            ref={place}
+            class={extra ? `scroll ${extra}` : "scroll"}
+            style={style}
+            aria-label={label}
+            tabIndex={isLong ? 0 : undefined}
+            onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) => {
+                isAtEnd.current = scrollTop + clientHeight > scrollHeight - 8;
+            }}
+        >
+            {children}
+        </section>
     );
 }

@@ -1,7 +1,7 @@
 import type { ComponentChildren } from "preact";
 import { text } from "../texts";
 
-export type StepStatus = "pending" | "active" | "done" | "blocked" | "skipped";
+export type StepStatus = "pending" | "active" | "done" | "blocked" | "skipped" | "failed";
 
 interface PlanStep {
     status: StepStatus;

@@ -1,0 +1,84 @@
+import { post } from "../native";
+import { Button, Tool } from "../parts/Controls";
+import { Icon } from "../parts/Marks";
+import { text } from "../texts";
+import type { BarState, Content } from "./state";
+
+// What the model has put on the bar. All of it is plain text.
+export function Card({ content, onCopy }: { content: Content; onCopy: (words: string) => void }) {
+    const { copyableText, copyableTitleText } = content;
+    return (
+        <>
+            {content.titleText && (
+                <h1 class="title reading" aria-live="polite">
+                    {content.titleText}
+                </h1>
+            )}
+            {content.bodyText && <p class="reading">{content.bodyText}</p>}
+            {content.answerDetailText && <p class="sheet small reading">{content.answerDetailText}</p>}
+            {copyableText && (
+                <div class="stack tight">
+                    {copyableTitleText && <h2 class="small">{copyableTitleText}</h2>}
+                    <div class="code">
+                        <span class="reading">{copyableText}</span>
+                        <Tool icon="copy" label={text("copy")} onClick={() => onCopy(copyableText)} />
+                    </div>
+                </div>
+            )}
+            <CardLink url={content.linkURL} title={content.linkTitleText} />
+            {content.canReturnToPlan && <ReturnToPlan />}
+        </>
+    );
+}
+
+function CardLink({ url, title }: { url: string | null; title: string | null }) {
+    if (!url || !/^https?:\/\//i.test(url)) return title ? <p class="small">{title}</p> : null;
+    return (
+        <a
+            class="line small link"
+            href={url}
+            title={url}
+            onClick={(event) => {
+                event.preventDefault();
+                void post("openLink", { url });
+            }}
+        >
+            <Icon name="open" />
+            <span class="one-line">{title || url}</span>
+        </a>
+    );
+}
+
+export function ReturnToPlan() {
+    return (
+        <Button look="plain compact" icon="project" onClick={() => post("returnToPlan")}>
+            {text("bar.backToPlan")}
+        </Button>
+    );
+}
+
+// The chip that was pressed stands where the chips were, until it is answered.
+export function Chips({ state }: { state: BarState }) {
+    const { pendingQuickActionLabelText: pending, quickActions } = state;
+    if (pending)
+        return (
+            <div class="chips" role="status">
+                <span class="chip chosen">{pending}</span>
+            </div>
+        );
+    if (!quickActions.length) return null;
+    return (
+        <div class="chips">
+            {quickActions.map(({ id, labelText }) => (
+                <button
+                    key={id}
+                    type="button"
+                    class="chip"
+                    onClick={() => post("performQuickAction", { id })}
+                >
+                    {labelText}
+                </button>
+            ))}
+        </div>
+    );
+}

@@ -1,0 +1,215 @@
+import type { JSX } from "preact";
+import { useLayoutEffect, useRef } from "preact/hooks";
+import { post } from "../native";
+import { Button, Tool } from "../parts/Controls";
+import { Frond, Icon, type IconName } from "../parts/Marks";
+import { Panel } from "../parts/Panel";
+import { text } from "../texts";
+import { Microphone } from "./Microphone";
+import { Prompt, type TypedPrompt } from "./Prompt";
+import { frondState, isNotice, isRunning, offersWaysToStart } from "./shown";
+import type { BarState, StartKind } from "./state";
+
+interface MinimizedProps {
+    state: BarState;
+    typed: TypedPrompt;
+}
+
+export function Minimized({ state, typed }: MinimizedProps) {
+    const { activity, content, layout, liveStartContext, liveStatus, textPrompt } = state;
+    const isFolded = content.isMinimizedTextCollapsed;
+    const frond = isNotice(state) ? "failed" : frondState(activity, liveStatus);
+    const fold = (
+        <button
+            type="button"
+            class={isFolded ? "tool" : "bare fold"}
+            title={text(isFolded ? "bar.unfold" : "bar.fold")}
+            aria-label={text(isFolded ? "bar.unfold" : "bar.fold")}
+            onClick={() => post("setMinimizedTextCollapsed", { isCollapsed: !isFolded })}
+        >
+            <Frond state={frond} />
+        </button>
+    );
+    const size = { width: layout.width, height: layout.height };
+    if (isFolded)
+        return (
+            <Panel label={text("bar.label")} {...size} class="folded" isHandle>
+                {fold}
+            </Panel>
+        );
+
+    const isQuestionInLine = textPrompt.showsMinimizedPrompt && textPrompt.canToggleMinimizedPrompt;
+    return (
+        <Panel label={text("bar.label")} {...size} isHandle>
+            <div class="small-bar">
+                {fold}
+                {isQuestionInLine ? (
+                    <QuestionInLine prompt={textPrompt} typed={typed} />
+                ) : (
+                    <Line state={state} />
+                )}
+            </div>
+            {liveStartContext.isChooserPresented && <WaysToStart context={liveStartContext} />}
+            {textPrompt.showsMinimizedPrompt && !isQuestionInLine && (
+                <div class="small-prompt">
+                    <Prompt prompt={textPrompt} typed={typed} />
+                </div>
+            )}
+        </Panel>
+    );
+}
+
+// What the small bar says, or the way to start when it has nothing to say.
+function Line({ state }: { state: BarState }) {
+    const { activity, content, listening, liveStatus, screenQuestion } = state;
+    const { status } = liveStatus;
+    const statusText = status === "connected" ? liveStatus.connectedTitleText : liveStatus.displayText;
+    const isAtRest = !isRunning(liveStatus) && status !== "stopping";
+    const words =
+        content.minimizedText ??
+        (isAtRest ? screenQuestion.preview?.questionText : statusText) ??
+        null;
+    if (words === null) return <Start state={state} />;
+
+    const look = isNotice(state) ? "grow two-lines" : "strong grow one-line";
+    return (
+        <>
+            {content.canExpandMinimizedContent ? (
+                <button type="button" class={`bare ${look}`} title={words} onClick={() => post("expand")}>
+                    {words}
+                </button>
+            ) : (
+                <p class={look} title={words} role="status">
+                    {words}
+                </p>
+            )}
+            {status === "connected" && (
+                <span class="only-heard" role="status">
+                    {activity.isListening || activity.isThinking ? activity.titleText : ""}
+                </span>
+            )}
+            {listening.isVisible && <Microphone listening={listening} />}
+            {isAtRest && liveStatus.canStart && (
+                <Button look="compact" onClick={() => post("toggleLiveSession")}>
+                    {text(isNotice(state) ? "bar.startAgain" : "bar.start")}
+                </Button>
+            )}
+        </>
+    );
+}
+
+function Start({ state }: { state: BarState }) {
+    const { liveStartContext, liveStatus, projectRoute, textPrompt } = state;
+    const isOpen = liveStartContext.isChooserPresented;
+    return (
+        <>
+            <Button
+                look="plain grow start"
+                disabled={!liveStatus.canStart}
+                onClick={() => post("toggleLiveSession")}
+            >
+                {liveStartContext.titleText}
+            </Button>
+            {projectRoute.isVisible && (
+                <Tool
+                    icon={projectRoute.systemImageName === "flag.checkered" ? "challenge" : "project"}
+                    label={projectRoute.titleText}
+                    title={projectRoute.helpText}
+                    onClick={() => post("openProjectRoute")}
+                />
+            )}
+            {textPrompt.canToggleMinimizedPrompt && (
+                <Tool
+                    icon="keyboard"
+                    label={text("bar.typeInstead")}
+                    onClick={() => post("toggleMinimizedTextPrompt")}
+                />
+            )}
+            {offersWaysToStart(state) && (
+                <Tool
+                    icon={isOpen ? "up" : "down"}
+                    label={text("bar.waysToStart")}
+                    aria-haspopup="menu"
+                    aria-expanded={isOpen}
+                    onClick={() => post("toggleLiveStartChooser")}
+                />
+            )}
+        </>
+    );
+}
+
+// Only ever opened by somebody who wants to type, so it takes the focus.
+function QuestionInLine({ prompt, typed }: { prompt: BarState["textPrompt"]; typed: TypedPrompt }) {
+    const place = useRef<HTMLDivElement>(null);
+    useLayoutEffect(() => place.current?.querySelector("textarea")?.focus(), []);
+    const leave = () => post("toggleMinimizedTextPrompt");
+    return (
+        <div
+            class="grow"
+            ref={place}
+            onKeyDown={({ key }) => {
+                if (key === "Escape" && !typed.words) void leave();
+            }}
+        >
+            <Prompt prompt={prompt} typed={typed}>
+                <Tool icon="mic" label={text("bar.talkInstead")} onClick={leave} />
+            </Prompt>
+        </div>
+    );
+}
+
+const startIcons: Record<StartKind, IconName> = {
+    currentGuidedProject: "play",
+    quick: "mic",
+    project: "project",
+    guidedProject: "open",
+    challenge: "challenge",
+};
+
+function start(kind: StartKind) {
+    if (kind === "project") return post("openProjectHistory");
+    if (kind === "guidedProject") return post("openProjectTemplates");
+    return post("startLiveSession", { kind });
+}
+
+function WaysToStart({ context }: { context: BarState["liveStartContext"] }) {
+    const menu = useRef<HTMLDivElement>(null);
+    useLayoutEffect(() => menu.current?.querySelector("button")?.focus(), []);
+
+    const onKeyDown = (event: JSX.TargetedKeyboardEvent<HTMLDivElement>) => {
+        if (event.key === "Escape") return void post("dismissLiveStartChooser");
+        const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
+        if (!step) return;
+        event.preventDefault();
+        const rows = Array.from(event.currentTarget.querySelectorAll("button"));
+        const next = rows.indexOf(document.activeElement as HTMLButtonElement) + step;
+        rows[(next + rows.length) % rows.length]?.focus();
+    };
+    return (
+        <div
+            class="ways-to-start"
+            role="menu"
+            aria-label={context.titleText}
+            ref={menu}
+            onKeyDown={onKeyDown}
+        >
+            {context.options.map(({ kind, labelText, helpText, isEnabled }) => (
+                <button
+                    key={kind}
+                    type="button"
+                    class="row"
+                    role="menuitem"
+                    disabled={!isEnabled}
+                    onClick={() => start(kind)}
+                >
+                    <Icon name={startIcons[kind]} />
+                    <span class="grow">
+                        <span class="strong">{labelText}</span>
+                        <br />
+                        <span class="small">{helpText}</span>
+                    </span>
+                </button>
+            ))}
+        </div>
+    );
+}

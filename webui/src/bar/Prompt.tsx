@@ -1,0 +1,68 @@
+import type { ComponentChildren } from "preact";
+import { useState } from "preact/hooks";
+import { post } from "../native";
+import { Composer, Tool } from "../parts/Controls";
+import { Icon } from "../parts/Marks";
+import { text } from "../texts";
+import { asksAboutScreen, canSend } from "./shown";
+import type { TextPrompt } from "./state";
+
+// What is typed, which outlives the bar's changes of shape.
+export interface TypedPrompt {
+    words: string;
+    setWords: (words: string) => void;
+    send: () => void;
+}
+
+export function useTypedPrompt(onRefusal: () => void): TypedPrompt {
+    const [words, setWords] = useState("");
+    const send = async () => {
+        const { accepted } = await post<{ accepted: boolean }>("sendPrompt", { text: words });
+        if (accepted) setWords((now) => (now === words ? "" : now));
+        else onRefusal();
+    };
+    return { words, setWords, send };
+}
+
+interface PromptProps {
+    prompt: TextPrompt;
+    typed: TypedPrompt;
+    // Stands before the field instead of the choice of whom to ask.
+    children?: ComponentChildren;
+}
+
+export function Prompt({ prompt, typed, children }: PromptProps) {
+    const isAboutScreen = asksAboutScreen(prompt);
+    const icon = isAboutScreen ? "screen" : "speech";
+    const canChoose = prompt.isLiveConnected && prompt.isScreenAnalysisAvailable;
+    return (
+        <div
+            onKeyDown={({ key, target }) => {
+                // Gives the keyboard back to the window below.
+                if (key === "Escape") (target as HTMLElement).blur();
+            }}
+        >
+            <Composer
+                label={text(isAboutScreen ? "bar.askScreen" : "bar.type")}
+                value={typed.words}
+                onInput={typed.setWords}
+                onSend={typed.send}
+                canSend={canSend(prompt)}
+                onLineCount={(lineCount) => post("setTextPromptLineCount", { lineCount })}
+            >
+                {children ??
+                    (canChoose ? (
+                        <Tool
+                            icon={icon}
+                            label={text(isAboutScreen ? "bar.toSession" : "bar.toScreen")}
+                            onClick={() => post("toggleTextPromptMode")}
+                        />
+                    ) : (
+                        <span class="tool still">
+                            <Icon name={icon} />
+                        </span>
+                    ))}
+            </Composer>
+        </div>
+    );
+}

@@ -1,0 +1,223 @@
+import type { ComponentChildren } from "preact";
+import { Answer } from "../bar/Answer";
+import { Card, Chips } from "../bar/Card";
+import { Minimized } from "../bar/Minimized";
+import { PlanTab } from "../bar/PlanTab";
+import { Prompt, useTypedPrompt } from "../bar/Prompt";
+import { SessionEnd } from "../bar/SessionEnd";
+import { frondState, type Shown, shownOnTab, transcriptEntries } from "../bar/shown";
+import type { BarState, DeepThinking, TranscriptEntry } from "../bar/state";
+import { useBarState } from "../bar/useBarState";
+import { post } from "../native";
+import { Button } from "../parts/Controls";
+import { Frond } from "../parts/Marks";
+import { Said, useToast } from "../parts/Messages";
+import { Panel, Scroll } from "../parts/Panel";
+import { Steps } from "../parts/Plan";
+import { text } from "../texts";
+
+export function AdaptiveBar() {
+    const state = useBarState<BarState>("adaptiveBar/state");
+    const [toast, say] = useToast();
+    const typed = useTypedPrompt(() => say(text("bar.notSent")));
+    // The pointer is drawn by a window of its own.
+    if (!state || state.mode === "pointer") return null;
+
+    const copy = async (words: string) => {
+        await post("copyText", { text: words });
+        say(text("copied"));
+    };
+    const contents = () => {
+        if (state.overlay) return <SessionEnd state={state} onCopy={copy} />;
+        if (state.mode === "minimized") return <Minimized state={state} typed={typed} />;
+        return (
+            <Panel label={text(`bar.${state.selectedSurface}`)} {...state.layout} class="bar" isHandle>
+                {state.deepThinking && <Working progress={state.deepThinking} />}
+                {state.mode === "richCard" && <Tab state={state} onCopy={copy} />}
+                {state.mode === "textBar" && (
+                    <Topic state={state} label={text("bar.now")}>
+                        <p class="reading">{state.content.text}</p>
+                    </Topic>
+                )}
+                {state.mode === "steps" && <StepPager state={state} />}
+                {state.mode !== "steps" && (
+                    <footer class="full last">
+                        <Prompt prompt={state.textPrompt} typed={typed} />
+                    </footer>
+                )}
+            </Panel>
+        );
+    };
+    return (
+        <>
+            {contents()}
+            {toast}
+        </>
+    );
+}
+
+// Deep thinking: a line of its own, whatever stands below.
+function Working({ progress }: { progress: DeepThinking }) {
+    const { detailText, phase, steps, titleText } = progress;
+    const current = steps.findIndex(({ status }) => status === "active");
+    const label =
+        current < 0
+            ? titleText
+            : text("bar.working.step", {
+                  number: current + 1,
+                  count: steps.length,
+                  name: steps[current]!.labelText,
+              });
+    return (
+        <div class="working" role="status">
+            <Frond state={phase === "failed" ? "failed" : phase === "done" ? "live" : "thinking"} />
+            <p class="one-line grow">
+                <b class="strong">{titleText}</b> <span class="small">{detailText}</span>
+            </p>
+            <Steps label={label} statuses={steps.map(({ status }) => status)} />
+        </div>
+    );
+}
+
+interface TopicProps {
+    state: BarState;
+    label: string;
+    class?: string;
+    followsEnd?: boolean;
+    children: ComponentChildren;
+}
+
+// The frond in the gutter and something to read beside it. The line above may have a frond already.
+function Topic({ state, label, class: extra = "", followsEnd, children }: TopicProps) {
+    return (
+        <Scroll label={label} class={`topic stack ${extra}`} followsEnd={followsEnd}>
+            {!state.deepThinking && <Frond state={frondState(state.activity, state.liveStatus)} />}
+            {children}
+        </Scroll>
+    );
+}
+
+function Tab({ state, onCopy }: { state: BarState; onCopy: (words: string) => void }) {
+    const { activity, deepThinking, liveStatus, plan, selectedSurface, transcript } = state;
+    const label = text(`bar.${selectedSurface}`);
+    const shown: Shown = shownOnTab(state);
+    switch (shown) {
+        case "card":
+            return (
+                <Topic state={state} label={label}>
+                    <Card content={state.content} onCopy={onCopy} />
+                    <Chips state={state} />
+                </Topic>
+            );
+        case "plan":
+            return (
+                <>
+                    <PlanTab
+                        plan={plan}
+                        frond={deepThinking ? null : frondState(activity, liveStatus)}
+                    />
+                    <Chips state={state} />
+                </>
+            );
+        case "answer":
+            return (
+                <Topic
+                    state={state}
+                    label={label}
+                    class="answer"
+                    followsEnd={state.screenQuestion.transcript.isPresented}
+                >
+                    <Answer state={state} />
+                </Topic>
+            );
+        case "exchange": {
+            const { userEntry, assistantEntry } = state.recentExchange;
+            return (
+                <Topic state={state} label={label} followsEnd>
+                    <Conversation
+                        label={label}
+                        entries={[userEntry, assistantEntry].filter((entry) => entry !== null)}
+                    />
+                    <Chips state={state} />
+                </Topic>
+            );
+        }
+        case "transcript":
+            return (
+                <>
+                    <Topic state={state} label={label} followsEnd>
+                        <Conversation label={label} entries={transcriptEntries(state)} />
+                    </Topic>
+                    {transcript.isPresented && transcript.canExpand && (
+                        <div class="more">
+                            <Button
+                                look="plain compact"
+                                icon={transcript.isExpanded ? "up" : "down"}
+                                aria-expanded={transcript.isExpanded}
+                                onClick={() => post("toggleTranscriptExpanded")}
+                            >
+                                {text(transcript.isExpanded ? "showLess" : "showMore")}
+                            </Button>
+                        </div>
+                    )}
+                </>
+            );
+        case "nothing":
+            return (
+                <Topic state={state} label={label}>
+                    <p>
+                        {selectedSurface === "now" && liveStatus.status === "connected"
+                            ? liveStatus.connectedTitleText
+                            : text(`bar.${selectedSurface}.empty`)}
+                    </p>
+                    <Chips state={state} />
+                </Topic>
+            );
+    }
+}
+
+function Conversation({ label, entries }: { label: string; entries: TranscriptEntry[] }) {
+    return (
+        <ol class="stack said-list" aria-label={label}>
+            {entries.map((entry) => (
+                <Said key={entry.id} who={entry.speakerDisplayName} isMine={entry.speaker === "user"}>
+                    {entry.text}
+                </Said>
+            ))}
+        </ol>
+    );
+}
+
+function StepPager({ state }: { state: BarState }) {
+    const { all, canGoNext, canGoPrevious, count, currentText, index } = state.steps;
+    const place = text("bar.step", { number: index + 1, count });
+    return (
+        <>
+            <Topic state={state} label={place} class="task tight">
+                <p class="small">{place}</p>
+                <p class="strong reading" aria-live="polite">
+                    {currentText}
+                </p>
+            </Topic>
+            <div class="line last">
+                <Steps
+                    label={place}
+                    statuses={all.map((_, each) =>
+                        each < index ? "done" : each === index ? "active" : "pending",
+                    )}
+                />
+                <span class="grow" />
+                <Button
+                    look="plain compact"
+                    disabled={!canGoPrevious}
+                    onClick={() => post("previousStep")}
+                >
+                    {text("back")}
+                </Button>
+                <Button look="compact" disabled={!canGoNext} onClick={() => post("nextStep")}>
+                    {text("bar.step.next")}
+                </Button>
+            </div>
+        </>
+    );
+}
