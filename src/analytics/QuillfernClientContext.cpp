@@ -1,7 +1,6 @@
 #include "QuillfernClientContext.h"
 
 #include "app/UserDefaultsKeyCatalog.h"
-#include "base/Environment.h"
 #include "base/Ids.h"
 
 Json QuillfernClientContext::baseEventProperties() const
@@ -15,9 +14,7 @@ Json QuillfernClientContext::liveProviderEventProperties(QuillfernLiveProvider p
     Json properties = baseEventProperties();
     properties["provider"] = toJson(provider);
     properties["model"] = toJson(resolvedModelName(provider));
-    if (provider == QuillfernLiveProvider::Gemini)
-        properties["thinking_level"] =
-            toJson(environmentText("GEMINI_LIVE_THINKING_LEVEL").value_or("medium"));
+    if (const auto level = thinkingLevel(provider)) properties["thinking_level"] = toJson(*level);
     return properties;
 }
 

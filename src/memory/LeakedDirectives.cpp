@@ -3,6 +3,7 @@
 #include "base/JsonText.h"
 #include "base/Text.h"
 #include "live/values/LenientValues.h"
+#include "live/values/LiveTool.h"
 #include "live/values/TodoPlan.h"
 
 #include <QStringList>
@@ -119,10 +120,11 @@ bool isDirective(const Json& value)
 
 bool looksLikeLeakedToolCallText(const QString& text)
 {
-    static const QStringList toolNames = {"update_live_guide_overlay", "update_live_todo_plan",
-        "set_adaptive_bar_quick_actions", "analyze_screen_in_detail", "think_in_detail",
-        "draft_or_update_plan", "present_working_session_context_supplement", "init_challenge",
-        "update_challenge_progress", "web_search"};
+    static const QStringList toolNames = [] {
+        QStringList names;
+        for (const auto& tool : namesOf<LiveTool>) names << tool.text;
+        return names;
+    }();
     static const QStringList quotedMarkers = {"\"toolcall\"", "\"tool_call\"", "\"functioncalls\"",
         "\"function_call\"", "\"function_call_output\"", "\"functionresponses\""};
 

@@ -14,6 +14,7 @@ public:
     ~FakeLiveClient() override { disconnect(); }
 
     bool isWebSearchAvailable() const override { return true; }
+    Json setupPayload() const override { return nullptr; }
     Task<> connect(std::optional<QString> sessionResumptionHandle, std::stop_token stop) override
     {
         handle = sessionResumptionHandle;

@@ -119,11 +119,12 @@ int main(int argc, char** argv)
     const bool hasBar = parser.isSet(bar);
     TalkCompanion companion(account, backend, snapshots);
 
+    const auto makeClient = [&providers](
+                                QuillfernLiveProvider which, QuillfernLiveClientSetup setup) {
+        return providers.makeClient(which, std::move(setup));
+    };
     LiveSessionManager session(
-        {.makeClient =
-                [&providers](QuillfernLiveProvider which, QuillfernLiveClientSetup setup) {
-                    return providers.makeClient(which, std::move(setup));
-                },
+        {.makeClient = makeClient,
             .summarize =
                 [&](auto request, std::stop_token stop) {
                     return summarize(summaries, account, request, stop);
@@ -168,9 +169,10 @@ int main(int argc, char** argv)
                 if (state.fullSessionTranscript().isEmpty()) printed = 0;
             })};
 
-    if (parser.value(provider) == nameOf(QuillfernLiveProvider::OpenAIRealtime)) {
+    if (const auto chosen = valueNamed<QuillfernLiveProvider>(parser.value(provider));
+        chosen && chosen != state.liveProvider()) {
         session.setCanSelectOpenAIRealtimeProvider(true);
-        session.selectLiveProvider(QuillfernLiveProvider::OpenAIRealtime);
+        session.selectLiveProvider(*chosen);
     }
 
     WebPanelEngine pages(PAGES, openInBrowser);
@@ -215,7 +217,7 @@ int main(int argc, char** argv)
         else if (command == "/reconnect")
             session.debugForceReconnect("terminal");
         else if (command == "/report")
-            print(liveContextDebugSnapshot(session, settings).text());
+            print(liveContextDebugSnapshot(session, makeClient).text());
         else if (command == "/quit")
             QCoreApplication::quit();
         else if (command.startsWith('/'))

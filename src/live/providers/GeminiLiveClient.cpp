@@ -1,5 +1,6 @@
 #include "GeminiLiveClient.h"
 
+#include "GeminiLiveModel.h"
 #include "GeminiLiveSetup.h"
 #include "GeminiLiveUsage.h"
 #include "LiveToolResponses.h"
@@ -52,22 +53,19 @@ std::optional<QByteArray> audioOf(const Json& part)
 }
 
 // When the model may speak of a tool's answer. Null for as it likes.
-Json schedulingOf(const QString& toolName, const Json& response)
+Json schedulingOf(std::optional<LiveTool> tool, const Json& response)
 {
-    if (response == Json{{"result", "ignored"}}) return nullptr;
-    const bool isRequest = toolName == "analyze_screen_in_detail" || toolName == "think_in_detail"
-        || toolName == "draft_or_update_plan";
-    if (!isRequest) return "SILENT";
+    if (!tool) return nullptr;
+    if (kindOf(*tool) != LiveToolKind::Delegates) return "SILENT";
     const auto status = textValue(response, {"status"});
-    const auto started =
-        toolName == "analyze_screen_in_detail" ? "analysis_started" : "thinking_started";
-    const bool isUnderWay = textValue(response, {"result"}) == "ok" && status == started;
+    const bool isUnderWay = textValue(response, {"result"}) == "ok"
+        && (status == "analysis_started" || status == "thinking_started");
     return isUnderWay ? Json("INTERRUPT") : Json();
 }
 
 bool requestsPlanDrafting(const Json& call)
 {
-    const QString name = "draft_or_update_plan";
+    const QString name = nameOf(LiveTool::DraftOrUpdatePlan);
     return textValue(call, {"name"}) == name
         && GeminiLiveDeepThinkingRequest::fromArguments(
             toolArguments(call, {"args", "arguments"}), GeminiLiveDeepThinkingIntent::Plan, name);
@@ -97,6 +95,8 @@ Task<WebSocket::Request> GeminiLiveClient::authorize(QString resumptionHandle, s
                    "BidiGenerateContentConstrained",
                    "access_token", token)};
 }
+
+Json GeminiLiveClient::setupPayload() const { return geminiLiveSetup(m_setup, {}, m_settings); }
 
 Json GeminiLiveClient::setupMessage(const QString& resumptionHandle)
 {
@@ -231,22 +231,23 @@ void GeminiLiveClient::handleToolCall(const Json& toolCall)
     Json responses = Json::array();
     for (const Json& call : calls) {
         const QString name = textValue(call, {"name"}).value_or(QString());
+        const auto tool = valueNamed<LiveTool>(name);
         const Json arguments = toolArguments(call, {"args", "arguments"});
         Json response;
-        if (m_recentToolCalls.isRepeated(name, arguments, m_clock.now()))
+        if (tool && m_recentToolCalls.isRepeated(*tool, arguments, m_clock.now()))
             response = {{"result", "duplicate_ignored"}};
-        else if (name == "think_in_detail" && isPlanDrafted)
+        else if (tool == LiveTool::ThinkInDetail && isPlanDrafted)
             response = toolErrorResponse("superseded_by_plan_drafting",
                 "Detailed thinking was not started because this tool-call batch also requested "
                 "plan drafting. Use the draft_or_update_plan result and do not start a separate "
                 "detailed-thinking request.");
         else
-            response = answerToolCall(name, arguments, tell(), m_clock.now());
+            response = answerToolCall(tool, arguments, tell(), m_clock.now());
 
         Json entry{{"name", toJson(name)}, {"response", response}};
         if (const auto id = textValue(call, {"id"}); id && !id->isEmpty())
             entry["id"] = toJson(*id);
-        if (const Json scheduling = schedulingOf(name, response);
+        if (const Json scheduling = schedulingOf(tool, response);
             scheduling.is_string() && !waitsForTools(m_setup.modelName))
             entry["scheduling"] = scheduling;
         responses.push_back(entry);

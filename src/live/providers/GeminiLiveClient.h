@@ -17,6 +17,7 @@ public:
     ~GeminiLiveClient() override { disconnect(); }
 
     bool isWebSearchAvailable() const override;
+    Json setupPayload() const override;
     void disconnect() final;
 
     void sendAudio(const QByteArray& pcm16) override;

@@ -1,5 +1,6 @@
 #include "GeminiLiveSetup.h"
 
+#include "GeminiLiveModel.h"
 #include "GeminiLiveSystemInstruction.h"
 #include "LiveToolDeclarations.h"
 #include "app/UserDefaultsKeyCatalog.h"
@@ -67,17 +68,6 @@ void setPreferredVoiceName(const QString& name, Settings& settings)
     const QString trimmed = name.trimmed();
     if (voiceNames.contains(trimmed))
         settings.set(UserDefaultsKeyCatalog::geminiLiveVoiceName, trimmed);
-}
-
-bool offersGoogleSearch(const QString& modelName)
-{
-    return modelName.startsWith("gemini-3.1-flash-live")
-        || modelName.startsWith("gemini-2.5-flash-live");
-}
-
-bool waitsForTools(const QString& modelName)
-{
-    return modelName.startsWith("gemini-3.1-flash-live");
 }
 
 Json geminiLiveSetup(const QuillfernLiveClientSetup& setup, const QString& resumptionHandle,

@@ -12,11 +12,6 @@ QString preferredVoiceName(const Settings& settings);
 // Any other name changes nothing.
 void setPreferredVoiceName(const QString& name, Settings& settings);
 
-// Whether the model can search the web by itself.
-bool offersGoogleSearch(const QString& modelName);
-// Whether the model waits for its tools. It then takes no hint when to speak of their answers.
-bool waitsForTools(const QString& modelName);
-
 // An empty handle begins a new session.
 Json geminiLiveSetup(const QuillfernLiveClientSetup& setup, const QString& resumptionHandle,
     const Settings& settings,

@@ -1,6 +1,6 @@
 #include "GeminiLiveSystemInstruction.h"
 
-#include "GeminiLiveSetup.h"
+#include "GeminiLiveModel.h"
 #include "ResponseLanguageRule.h"
 
 namespace {

@@ -18,9 +18,13 @@ LiveProviders::LiveProviders(LiveService service, const Settings& settings, Cloc
 std::unique_ptr<QuillfernLiveClient> LiveProviders::makeClient(
     QuillfernLiveProvider provider, QuillfernLiveClientSetup setup)
 {
-    if (provider == QuillfernLiveProvider::Gemini)
+    switch (provider) {
+    case QuillfernLiveProvider::Gemini:
         return std::make_unique<GeminiLiveClient>(
             std::move(setup), m_geminiTokens, m_settings, m_clock);
-    return std::make_unique<OpenAIRealtimeClient>(
-        std::move(setup), m_openAITokens, &m_webSearch, m_clock);
+    case QuillfernLiveProvider::OpenAIRealtime:
+        return std::make_unique<OpenAIRealtimeClient>(
+            std::move(setup), m_openAITokens, &m_webSearch, m_clock);
+    }
+    Q_UNREACHABLE();
 }

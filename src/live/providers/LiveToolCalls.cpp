@@ -31,88 +31,80 @@ Json toolArguments(const Json& call, JsonKeys keys)
     return {};
 }
 
-Json answerToolCall(const QString& name, const Json& arguments,
+Json answerToolCall(std::optional<LiveTool> tool, const Json& arguments,
     QuillfernLiveClientListener& listener, const QDateTime& now)
 {
     const Json done{{"result", "ok"}};
-    if (name == "update_live_guide_overlay") {
+    const Json ignored{{"result", "ignored"}};
+    if (!tool) return ignored;
+    switch (*tool) {
+    case LiveTool::UpdateGuideOverlay:
         if (const auto directive = GeminiQuillfernDirective::fromArguments(arguments))
             listener.onGuideDirective(*directive);
         return done;
-    }
-    if (name == "update_live_todo_plan") {
-        const auto directive = GeminiLiveTodoPlanDirective::fromArguments(arguments);
-        if (!directive)
-            return toolErrorResponse(
-                "Todo plan was not shown because the tool payload was missing a "
-                "valid task list.");
-        listener.onTodoPlanDirective(*directive);
-        return done;
-    }
-    if (name == "set_adaptive_bar_quick_actions") {
-        const auto directive =
-            GeminiLiveAdaptiveBarQuickActionsDirective::quickActionsDirectiveFromArguments(
-                arguments);
-        if (!directive)
-            return toolErrorResponse(
-                "Quick actions were not shown because the tool payload did not "
-                "include at least one valid allowlisted action id.");
-        listener.onAdaptiveBarQuickActionsDirective(*directive);
-        return done;
-    }
-    if (name == "analyze_screen_in_detail") {
-        const auto request = GeminiLiveDeepScreenAnalysisRequest::fromArguments(arguments);
-        if (!request)
-            return toolErrorResponse("Detailed screen analysis was not started because the tool "
-                                     "payload did not include a non-empty question.");
-        return listener.onDeepScreenAnalysisRequest(*request);
-    }
-    if (name == "think_in_detail" || name == "draft_or_update_plan") {
-        const auto request = GeminiLiveDeepThinkingRequest::fromArguments(arguments,
-            name == "draft_or_update_plan" ? std::optional(GeminiLiveDeepThinkingIntent::Plan)
-                                           : std::nullopt,
-            name);
-        if (!request)
-            return toolErrorResponse(
-                "Detailed thinking was not started because the tool payload did "
-                "not include a non-empty question.");
-        return listener.onDeepThinkingRequest(*request);
-    }
-    if (name == "present_working_session_context_supplement") {
+    case LiveTool::UpdateTodoPlan:
+        if (const auto directive = GeminiLiveTodoPlanDirective::fromArguments(arguments)) {
+            listener.onTodoPlanDirective(*directive);
+            return done;
+        }
+        return toolErrorResponse("Todo plan was not shown because the tool payload was missing a "
+                                 "valid task list.");
+    case LiveTool::SetQuickActions:
+        if (const auto directive =
+                GeminiLiveAdaptiveBarQuickActionsDirective::quickActionsDirectiveFromArguments(
+                    arguments)) {
+            listener.onAdaptiveBarQuickActionsDirective(*directive);
+            return done;
+        }
+        return toolErrorResponse("Quick actions were not shown because the tool payload did not "
+                                 "include at least one valid allowlisted action id.");
+    case LiveTool::AnalyzeScreen:
+        if (const auto request = GeminiLiveDeepScreenAnalysisRequest::fromArguments(arguments))
+            return listener.onDeepScreenAnalysisRequest(*request);
+        return toolErrorResponse("Detailed screen analysis was not started because the tool "
+                                 "payload did not include a non-empty question.");
+    case LiveTool::ThinkInDetail:
+    case LiveTool::DraftOrUpdatePlan:
+        if (const auto request = GeminiLiveDeepThinkingRequest::fromArguments(arguments,
+                tool == LiveTool::DraftOrUpdatePlan
+                    ? std::optional(GeminiLiveDeepThinkingIntent::Plan)
+                    : std::nullopt,
+                nameOf(*tool)))
+            return listener.onDeepThinkingRequest(*request);
+        return toolErrorResponse("Detailed thinking was not started because the tool payload did "
+                                 "not include a non-empty question.");
+    case LiveTool::PresentContextSupplement:
         if (arguments.is_object())
             listener.onSessionContextSupplement(
                 GeminiLiveSessionContextSupplement::parseContextSupplementArguments(arguments));
         return done;
+    case LiveTool::InitChallenge:
+        if (const auto challenge = fromInitChallengeArguments(arguments, now)) {
+            listener.onChallengeMilestoneDirective(*challenge);
+            return challengeStartedResponse(*challenge);
+        }
+        return toolErrorResponse("Challenge was not initialized because the payload was missing a "
+                                 "title, totalDays, or a valid milestones array.");
+    case LiveTool::UpdateChallengeProgress:
+        if (const auto update = fromUpdateProgressArguments(arguments)) {
+            listener.onChallengeMilestoneDirective(*update);
+            return done;
+        }
+        return toolErrorResponse("Challenge progress was not updated because the payload was "
+                                 "missing challengeID or had no fields to update.");
+    case LiveTool::SearchWeb: // by the client that offers it
+        return ignored;
     }
-    if (name == "init_challenge") {
-        const auto challenge = fromInitChallengeArguments(arguments, now);
-        if (!challenge)
-            return toolErrorResponse(
-                "Challenge was not initialized because the payload was missing a "
-                "title, totalDays, or a valid milestones array.");
-        listener.onChallengeMilestoneDirective(*challenge);
-        return challengeStartedResponse(*challenge);
-    }
-    if (name == "update_challenge_progress") {
-        const auto update = fromUpdateProgressArguments(arguments);
-        if (!update)
-            return toolErrorResponse("Challenge progress was not updated because the payload was "
-                                     "missing challengeID or had no fields to update.");
-        listener.onChallengeMilestoneDirective(*update);
-        return done;
-    }
-    return {{"result", "ignored"}};
+    Q_UNREACHABLE();
 }
 
-bool RecentToolCalls::isRepeated(const QString& name, const Json& arguments, const QDateTime& now)
+bool RecentToolCalls::isRepeated(LiveTool tool, const Json& arguments, const QDateTime& now)
 {
-    static const QStringList showing{"update_live_guide_overlay", "update_live_todo_plan",
-        "set_adaptive_bar_quick_actions", "init_challenge", "update_challenge_progress"};
-    if (!showing.contains(name)) return false;
+    if (kindOf(tool) != LiveToolKind::Shows) return false;
     std::erase_if(
         m_handled, [&now](const auto& entry) { return entry.second.msecsTo(now) > 12000; });
     const nlohmann::json sorted = arguments; // the order of the keys makes no difference
-    const std::string call = name.toStdString() + ":"
+    const std::string call = nameOf(tool).toStdString() + ":"
         + sorted.dump(-1, ' ', false, nlohmann::json::error_handler_t::replace);
     if (!m_handled.emplace(call, now).second) return true;
     if (m_handled.size() > 64)

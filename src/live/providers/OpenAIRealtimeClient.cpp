@@ -30,10 +30,7 @@ Task<WebSocket::Request> OpenAIRealtimeClient::authorize(QString, std::stop_toke
             {"OpenAI-Safety-Identifier", m_tokenProvider.safetyIdentifier().toUtf8()}}};
 }
 
-Json OpenAIRealtimeClient::setupMessage(const QString&)
-{
-    return buildRealtimeSessionUpdate(m_setup);
-}
+Json OpenAIRealtimeClient::setupPayload() const { return buildRealtimeSessionUpdate(m_setup); }
 
 QString OpenAIRealtimeClient::socketCloseMessage(const WebSocket::End& end)
 {
@@ -187,17 +184,18 @@ void OpenAIRealtimeClient::handleFunctionCalls(const Json& items)
     for (const Json& item : items) {
         const QString callID = textValue(item, {"call_id"}).value_or(QString());
         const auto name = textValue(item, {"name"});
+        const auto tool = valueNamed<LiveTool>(name.value_or(QString()));
         if (!isFunctionCall(item) || callID.isEmpty() || !name) continue;
         if (!m_handledCallIDs.insert(callID).second) continue; // told twice: alone and in a list
         wantsResponse = true;
         tellMetric(m_latency.firstToolCall(*name));
         Json arguments = toolArguments(item, {"arguments", "args"});
         if (arguments.is_null()) arguments = Json::object();
-        if (name == "web_search") {
+        if (tool == LiveTool::SearchWeb) {
             isSearching = true;
             searchWeb(callID, arguments);
         } else {
-            sendFunctionCallOutput(callID, answerToolCall(*name, arguments, tell(), m_clock.now()));
+            sendFunctionCallOutput(callID, answerToolCall(tool, arguments, tell(), m_clock.now()));
         }
     }
     if (wantsResponse && !isSearching) requestResponse(); // else when the search has ended

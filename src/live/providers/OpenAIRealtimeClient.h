@@ -22,6 +22,7 @@ public:
     ~OpenAIRealtimeClient() override { disconnect(); }
 
     bool isWebSearchAvailable() const override { return m_webSearchClient; }
+    Json setupPayload() const override;
     void disconnect() final;
 
     void sendAudio(const QByteArray& pcm16) override;
@@ -34,7 +35,7 @@ public:
 
 private:
     Task<WebSocket::Request> authorize(QString resumptionHandle, std::stop_token stop) override;
-    Json setupMessage(const QString& resumptionHandle) override;
+    Json setupMessage(const QString&) override { return setupPayload(); }
     QString socketCloseMessage(const WebSocket::End& end) override;
 
     void handleServerMessage(const Json& event) override;

@@ -83,6 +83,8 @@ public:
     void removeAllCallbacks() { m_listener = &nobody; }
 
     virtual bool isWebSearchAvailable() const = 0;
+    // What sets up a new session, as the provider reads it.
+    virtual Json setupPayload() const = 0;
 
     // Returns when the provider has confirmed the setup. Throws a LiveSessionTokenProviderError, a
     // QuillfernLiveClientError or what kept a request from its reply; Cancelled also when
@@ -92,7 +94,7 @@ public:
     virtual void disconnect() = 0;
 
     // What can't be sent is dropped. Calls that don't belong to the mode do nothing.
-    virtual void sendAudio(const QByteArray& pcm16) = 0; // mono, 16000 Hz; for OpenAI 24000 Hz
+    virtual void sendAudio(const QByteArray& pcm16) = 0; // mono, at the provider's sample rate
     virtual void sendActivityStart() = 0;
     virtual void sendActivityEnd() = 0;
     virtual void sendAudioStreamEnd() = 0;

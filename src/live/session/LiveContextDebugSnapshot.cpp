@@ -1,7 +1,5 @@
 #include "LiveContextDebugSnapshot.h"
 
-#include "live/providers/GeminiLiveSetup.h"
-#include "live/providers/OpenAIRealtimeSession.h"
 #include "live/values/LenientValues.h"
 
 namespace {
@@ -44,14 +42,12 @@ QString sortedText(const Json& payload)
 }
 
 LiveContextDebugSnapshot liveContextDebugSnapshot(
-    const LiveSessionManager& session, const Settings& settings)
+    const LiveSessionManager& session, const LiveSessionManager::MakeClient& makeClient)
 {
     const LiveSessionState& state = session.state();
     const QuillfernLiveClientSetup setup = session.nextSetup();
     const QuillfernLiveProvider provider = state.liveProvider();
-    const Json payload = provider == QuillfernLiveProvider::OpenAIRealtime
-        ? buildRealtimeSessionUpdate(setup)
-        : geminiLiveSetup(setup, {}, settings);
+    const Json payload = makeClient(provider, setup)->setupPayload();
     const bool isHandsFree = state.listeningMode() == GeminiLiveListeningMode::HandsFree;
     return {
         .summaryFields = {{"Provider", modelTitleText(provider)},

@@ -22,4 +22,4 @@ struct LiveContextDebugSnapshot {
 };
 
 LiveContextDebugSnapshot liveContextDebugSnapshot(
-    const LiveSessionManager& session, const Settings& settings);
+    const LiveSessionManager& session, const LiveSessionManager::MakeClient& makeClient);

@@ -280,10 +280,10 @@ void LiveConversation::handleOutputTranscript(const QString& text)
 {
     if (!m_turn.isOver) m_turn.isOutputActive = true;
     if (m_turn.isOver ? isOutputIgnored() : !acceptOutput()) return;
-    if (m_state.liveProvider() == QuillfernLiveProvider::OpenAIRealtime)
-        m_transcripts.appendModelDelta(text);
-    else
+    if (traitsOf(m_state.liveProvider()).transcribesWholeWords)
         m_transcripts.appendChunk(text, Speaker::Gemini);
+    else
+        m_transcripts.appendModelDelta(text);
     if (m_turn.isOver || !m_state.isConnected()) return;
     m_turn.isSearchExpected = false;
     cancelThinkingTimers();

@@ -111,8 +111,7 @@ void LiveReconnectCoordinator::schedule(std::chrono::milliseconds delay, std::ex
 
 Task<> LiveReconnectCoordinator::reconnect(std::stop_token stop)
 {
-    // Audio that the provider detects by itself doesn't survive a resumption there.
-    const bool canResume = m_state.liveProvider() != QuillfernLiveProvider::Gemini
+    const bool canResume = traitsOf(m_state.liveProvider()).resumesHandsFree
         || m_state.listeningMode() != GeminiLiveListeningMode::HandsFree;
     if (m_resumptionHandle && !canResume) {
         qInfo("ℹ️ %s skipping session resumption because hands-free audio cannot resume safely; "
@@ -165,7 +164,7 @@ void LiveReconnectCoordinator::forceReconnect(
     const auto ignore = [](const QString& reason) {
         qInfo("⚠️ Gemini Live debug force reconnect ignored: %s", qPrintable(reason));
     };
-    if (m_state.liveProvider() != QuillfernLiveProvider::Gemini)
+    if (!traitsOf(m_state.liveProvider()).resumesSessions)
         return ignore("current provider is " + nameOf(m_state.liveProvider()));
     if (!m_state.isConnected()) return ignore("status is " + m_state.status().titleText());
     if (isUnderWay()) return ignore("a reconnect is already scheduled.");

@@ -162,8 +162,7 @@ void LiveSessionManager::resetForStart()
 Task<> LiveSessionManager::startMicrophone(std::stop_token stop)
 {
     const LiveMicrophone::Setup setup{
-        .sampleRate =
-            m_state.liveProvider() == QuillfernLiveProvider::OpenAIRealtime ? 24000 : 16000,
+        .sampleRate = traitsOf(m_state.liveProvider()).microphoneSampleRate,
         .listeningMode = m_state.listeningMode()};
     try {
         co_await m_inputs.microphone.start(setup, m_conversation, stop);

@@ -3,24 +3,57 @@
 #include "base/Environment.h"
 #include "base/Localized.h"
 
+const LiveProviderTraits& traitsOf(QuillfernLiveProvider provider)
+{
+    static constexpr LiveProviderTraits gemini{.titleText = "Gemini Live",
+        .modelTitleText = "Gemini Live 3.1",
+        .modelName = "gemini-3.1-flash-live-preview",
+        .modelVariable = "GEMINI_LIVE_MODEL",
+        .thinkingLevelVariable = "GEMINI_LIVE_THINKING_LEVEL",
+        .microphoneSampleRate = 16000,
+        .transcribesWholeWords = true,
+        .resumesSessions = true,
+        .resumesHandsFree = false};
+    static constexpr LiveProviderTraits openAIRealtime{.titleText = "GPT Realtime",
+        .modelTitleText = "GPT Realtime 2",
+        .modelName = "gpt-realtime-2",
+        .modelVariable = "OPENAI_REALTIME_MODEL",
+        .thinkingLevelVariable = nullptr,
+        .microphoneSampleRate = 24000,
+        .transcribesWholeWords = false,
+        .resumesSessions = false,
+        .resumesHandsFree = false};
+    switch (provider) {
+    case QuillfernLiveProvider::Gemini:
+        return gemini;
+    case QuillfernLiveProvider::OpenAIRealtime:
+        return openAIRealtime;
+    }
+    Q_UNREACHABLE();
+}
+
 QString titleText(QuillfernLiveProvider provider)
 {
-    return localized(provider == QuillfernLiveProvider::Gemini ? "Gemini Live" : "GPT Realtime");
+    return localized(traitsOf(provider).titleText);
 }
 
 QString modelTitleText(QuillfernLiveProvider provider)
 {
-    return localized(
-        provider == QuillfernLiveProvider::Gemini ? "Gemini Live 3.1" : "GPT Realtime 2");
+    return localized(traitsOf(provider).modelTitleText);
 }
 
 QString resolvedModelName(QuillfernLiveProvider provider, const QProcessEnvironment& environment)
 {
-    const bool isGemini = provider == QuillfernLiveProvider::Gemini;
-    const auto chosen =
-        environmentText(environment, isGemini ? "GEMINI_LIVE_MODEL" : "OPENAI_REALTIME_MODEL");
+    const LiveProviderTraits& traits = traitsOf(provider);
     const QString name =
-        chosen.value_or(isGemini ? "gemini-3.1-flash-live-preview" : "gpt-realtime-2");
+        environmentText(environment, traits.modelVariable).value_or(traits.modelName);
     const QString prefix = "models/";
     return name.startsWith(prefix) ? name.mid(prefix.size()) : name;
+}
+
+std::optional<QString> thinkingLevel(QuillfernLiveProvider provider)
+{
+    const char* const variable = traitsOf(provider).thinkingLevelVariable;
+    if (!variable) return std::nullopt;
+    return environmentText(variable).value_or("medium");
 }

@@ -4,6 +4,7 @@
 #include "live/providers/GeminiLiveSystemInstruction.h"
 #include "live/providers/LiveToolDeclarations.h"
 #include "live/providers/OpenAIRealtimeSession.h"
+#include "live/values/LiveTool.h"
 
 #include <QCryptographicHash>
 
@@ -74,6 +75,18 @@ TEST(LiveTexts, StayToTheLetter)
     Json tools = functionDeclarations(false);
     tools.erase(tools.begin() + 7, tools.end()); // the challenges' own
     EXPECT_EQ(digest(jsonText(tools)), "75ac8010a74267b9c49d7d9d8ab657c9be36e6d7");
+}
+
+TEST(LiveToolDeclarations, DeclareEveryTool)
+{
+    const Json tools = buildRealtimeSessionUpdate({})["session"]["tools"];
+    QStringList declared;
+    for (const Json& tool : tools) declared << fromJson<QString>(tool["name"]);
+    QStringList known;
+    for (const auto& tool : namesOf<LiveTool>) known << tool.text;
+    declared.sort();
+    known.sort();
+    EXPECT_EQ(declared.join(' ').toStdString(), known.join(' ').toStdString());
 }
 
 TEST(LiveToolDeclarations, BlockUnlessToldNotTo)

@@ -1,4 +1,5 @@
 #include "SessionTest.h"
+#include "live/providers/LiveProviders.h"
 #include "live/session/LiveContextDebugSnapshot.h"
 
 namespace {
@@ -6,10 +7,15 @@ namespace {
 TEST_F(SessionTest, ReportTellsWhatANewSessionIsGiven)
 {
     session->oneTimeOpeningPrefixForNextSessionContextText = "First this.";
+    HttpClient http;
+    LiveProviders providers({{QUrl(), http, clientContext}, {}}, settings, clock);
+    const auto makeClient = [&providers](auto provider, auto setup) {
+        return providers.makeClient(provider, setup);
+    };
     session->setCanSelectOpenAIRealtimeProvider(true);
     for (const Provider provider : {Provider::Gemini, Provider::OpenAIRealtime}) {
         session->selectLiveProvider(provider);
-        const auto report = liveContextDebugSnapshot(*session, settings);
+        const auto report = liveContextDebugSnapshot(*session, makeClient);
         EXPECT_TRUE(report.systemInstructionText.contains("First this."));
         EXPECT_TRUE(report.toolsText.contains(" tools available\n\n"));
         EXPECT_TRUE(report.toolsText.contains("update_live_todo_plan\n  "));
