@@ -152,16 +152,19 @@ public:
     {
         usage << name;
         lastUsage = properties;
+        if (onAnything) onAnything();
     }
     void onLatencyMetric(const QuillfernLiveLatencyMetric&) override { }
     void onSessionHistoryEntry(const GeminiLiveSessionHistoryEntry& entry) override
     {
         history.push_back(entry);
+        if (onAnything) onAnything();
     }
     void onWorkflowMemoryEntriesChanged(
         const std::vector<GeminiLiveWorkflowMemoryEntry>& entries) override
     {
         workflowMemory = entries;
+        if (onAnything) onAnything();
     }
     void onUserProfileFacts(
         const std::vector<UserProfileFact>& learned, UserProfileProvenance) override
@@ -169,6 +172,7 @@ public:
         facts = learned;
     }
 
+    std::function<void()> onAnything; // may command the session
     std::optional<QString> userProfile;
     std::optional<QString> workingContext;
     bool takesWork = false;
@@ -183,6 +187,7 @@ private:
     bool begin()
     {
         workBegun += takesWork;
+        if (onAnything) onAnything();
         return takesWork;
     }
 };

@@ -205,12 +205,17 @@ void LiveSessionManager::beginLiveConnection()
 
 // Stop
 
-void LiveSessionManager::stop() { stopLiveSession("user_stopped", std::nullopt, History::Record); }
+void LiveSessionManager::stop()
+{
+    stopLiveSession("user_stopped", std::nullopt, History::Record);
+    m_companion.deliver(); // the program may be about to quit
+}
 
 void LiveSessionManager::discardSession()
 {
     m_state.latestSessionSummary.set(std::nullopt);
     stopLiveSession("developer_discarded", std::nullopt, History::Discard);
+    m_companion.deliver();
 }
 
 // A stopped start runs no more code of its own.

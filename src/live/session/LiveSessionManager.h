@@ -5,8 +5,8 @@
 #include "LiveConnection.h"
 #include "LiveReconnectCoordinator.h"
 #include "LiveRequests.h"
-#include "LiveSessionCompanion.h"
 #include "LiveSessionOpening.h"
+#include "LiveSessionReporter.h"
 #include "LiveSessionSummarizer.h"
 #include "backend/GeminiScreenAnalysis.h"
 
@@ -138,7 +138,7 @@ private:
 
     const Services m_services;
     const LiveSessionInputs m_inputs;
-    LiveSessionCompanion& m_companion;
+    LiveSessionReporter m_companion;
 
     LiveSessionState m_state;
     LiveSessionSettings m_settings;

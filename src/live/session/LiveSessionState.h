@@ -31,53 +31,54 @@ struct LiveSessionTranscript {
     }
 };
 
-// What everybody may know of the live session. Only the session itself sets it.
+// What everybody may know of the live session. Only the session itself sets it. Observers hear of a
+// change in a later turn, and may command the session at once.
 struct LiveSessionState {
-    Published<GeminiLiveSessionStatus> status;
-    Published<GeminiLiveInteractionPhase> interactionPhase{GeminiLiveInteractionPhase::Idle};
+    PublishedLater<GeminiLiveSessionStatus> status;
+    PublishedLater<GeminiLiveInteractionPhase> interactionPhase{GeminiLiveInteractionPhase::Idle};
 
     // The last few entries, shortened for reading, and the texts of either speaker
-    Published<std::vector<GeminiLiveTranscriptEntry>> conversationTranscriptEntries;
-    Published<std::optional<qint64>> inFlightTranscriptEntryID;
-    Published<LiveSessionTranscript> fullSessionTranscript;
-    Published<QString> latestInputTranscript;
-    Published<QString> latestOutputTranscript;
+    PublishedLater<std::vector<GeminiLiveTranscriptEntry>> conversationTranscriptEntries;
+    PublishedLater<std::optional<qint64>> inFlightTranscriptEntryID;
+    PublishedLater<LiveSessionTranscript> fullSessionTranscript;
+    PublishedLater<QString> latestInputTranscript;
+    PublishedLater<QString> latestOutputTranscript;
 
-    Published<std::optional<GeminiLiveSessionSummary>> latestSessionSummary;
-    Published<GeminiLiveSessionSummaryState> sessionSummaryState;
-    Published<std::vector<GeminiLiveWorkflowMemoryEntry>> workflowMemoryEntries;
+    PublishedLater<std::optional<GeminiLiveSessionSummary>> latestSessionSummary;
+    PublishedLater<GeminiLiveSessionSummaryState> sessionSummaryState;
+    PublishedLater<std::vector<GeminiLiveWorkflowMemoryEntry>> workflowMemoryEntries;
 
     // The instructions that the user or a template gave the session
-    Published<QString> sessionContextText;
-    Published<std::optional<GeminiLiveSessionWorkflowID>> sessionContextWorkflowID;
-    Published<std::optional<QString>> sessionContextSourceTemplateName;
-    Published<std::optional<QString>> sessionContextSourceTemplateSummary;
-    Published<std::optional<QString>> sessionContextSourceTemplateSlug;
-    Published<std::optional<QString>> sessionContextSourceTemplateLaunchID;
-    Published<QString> sessionContextLoadStatusText;
+    PublishedLater<QString> sessionContextText;
+    PublishedLater<std::optional<GeminiLiveSessionWorkflowID>> sessionContextWorkflowID;
+    PublishedLater<std::optional<QString>> sessionContextSourceTemplateName;
+    PublishedLater<std::optional<QString>> sessionContextSourceTemplateSummary;
+    PublishedLater<std::optional<QString>> sessionContextSourceTemplateSlug;
+    PublishedLater<std::optional<QString>> sessionContextSourceTemplateLaunchID;
+    PublishedLater<QString> sessionContextLoadStatusText;
 
-    Published<double> currentAudioPowerLevel;
-    Published<bool> isUserSpeechActive;
-    Published<bool> isMicrophoneMuted{true};
-    Published<bool> isLivePaused;
-    Published<std::optional<int>> idleAutoEndWarningRemainingSeconds;
-    Published<std::optional<QString>> lastErrorMessage;
-    Published<std::optional<GeminiLiveSessionNotice>> lastNotice; // the same text
+    PublishedLater<double> currentAudioPowerLevel;
+    PublishedLater<bool> isUserSpeechActive;
+    PublishedLater<bool> isMicrophoneMuted{true};
+    PublishedLater<bool> isLivePaused;
+    PublishedLater<std::optional<int>> idleAutoEndWarningRemainingSeconds;
+    PublishedLater<std::optional<QString>> lastErrorMessage;
+    PublishedLater<std::optional<GeminiLiveSessionNotice>> lastNotice; // the same text
 
     // Counted over the session
-    Published<qint64> sentAudioChunkCount;
-    Published<qint64> sentVideoFrameCount;
-    Published<qint64> receivedAudioChunkCount;
-    Published<qint64> suppressedEchoAudioChunkCount;
+    PublishedLater<qint64> sentAudioChunkCount;
+    PublishedLater<qint64> sentVideoFrameCount;
+    PublishedLater<qint64> receivedAudioChunkCount;
+    PublishedLater<qint64> suppressedEchoAudioChunkCount;
 
-    Published<std::optional<SharedScreen>> sharedScreen; // also while paused
-    Published<std::optional<GeminiLiveSharedScreenDebugInfo>> sharedScreenDebugInfo;
-    Published<bool> hasCurrentScreenAnalysisFrame;
+    PublishedLater<std::optional<SharedScreen>> sharedScreen; // also while paused
+    PublishedLater<std::optional<GeminiLiveSharedScreenDebugInfo>> sharedScreenDebugInfo;
+    PublishedLater<bool> hasCurrentScreenAnalysisFrame;
 
-    Published<GeminiLiveListeningMode> listeningMode{GeminiLiveListeningMode::HandsFree};
-    Published<GeminiResponseLanguagePreference> responseLanguagePreference;
-    Published<QuillfernLiveProvider> liveProvider;
-    Published<bool> canSelectOpenAIRealtimeProvider;
+    PublishedLater<GeminiLiveListeningMode> listeningMode{GeminiLiveListeningMode::HandsFree};
+    PublishedLater<GeminiResponseLanguagePreference> responseLanguagePreference;
+    PublishedLater<QuillfernLiveProvider> liveProvider;
+    PublishedLater<bool> canSelectOpenAIRealtimeProvider;
 
     bool isActive() const
     {

@@ -271,6 +271,7 @@ TEST_F(SessionTest, DelegatedWorkIsDoneOncePerConnection)
     EXPECT_EQ(companion.workBegun, 3);
     session->setLivePaused(true);
     EXPECT_EQ(ask(first), "model_output_ignored");
+    run();
     EXPECT_EQ(lastUsage["success"], false);
 }
 

@@ -4,15 +4,15 @@
 
 namespace {
 
-// Whatever happens in whatever order: once stopped, a session leaves nothing running, and each one
-// that went live ends once.
+// Whatever happens in whatever order, and whatever those do who hear of it: once stopped, a session
+// leaves nothing running, and each one that went live ends once.
 TEST_F(SessionTest, AnySequenceOfEventsCanBeStopped)
 {
     std::mt19937 random(20260301);
     const auto chance = [&random](int outOf) { return int(random() % unsigned(outOf)) == 0; };
     session->setCanSelectOpenAIRealtimeProvider(true);
     const QuillfernLiveClientError loss("Connection lost");
-    const std::vector<std::function<void()>> events{[&] { session->start(); },
+    const std::vector<std::function<void()>> commands{[&] { session->start(); },
         [&] { session->start(); }, [&] { session->restartSession(); }, [&] { session->stop(); },
         [&] { session->endSessionWithSummary(); }, [&] { session->discardSession(); },
         [&] { session->clearSessionSummary(); }, [&] { session->setLivePaused(chance(2)); },
@@ -26,7 +26,10 @@ TEST_F(SessionTest, AnySequenceOfEventsCanBeStopped)
                 GeminiLiveAdaptiveBarQuickActionID::Next, "Next");
         },
         [&] { session->requests().requestNextStep(); },
-        [&] { session->debugForceReconnect("test"); }, [&] { screen.isFailing = chance(4); },
+        [&] { session->debugForceReconnect("test"); },
+        [&] { session->applySessionContext(chance(2) ? "Text" : ""); }};
+    const std::vector<std::function<void()>> events{[&] { commands[random() % commands.size()](); },
+        [&] { commands[random() % commands.size()](); }, [&] { screen.isFailing = chance(4); },
         [&] { microphone.failures = chance(4) ? 2 : 0; },
         [&] { screen.isSlow = chance(2), screen.opened = {}; },
         [&] { microphone.isSlow = chance(2), microphone.opened = {}; },
@@ -52,17 +55,34 @@ TEST_F(SessionTest, AnySequenceOfEventsCanBeStopped)
         [&] { model().onGoAway(double(random() % 70)); },
         [&] { model().onSessionResumptionHandle("handle"); },
         [&] { model().onSessionContextSupplement({}); },
+        [&] { model().onDeepThinkingRequest({.id = QUuid::createUuid(), .questionText = "?"}); },
+        [&] { model().onUsageSnapshot({}); }, [&] { model().onTodoPlanDirective({}); },
         [&] { client->confirmation.resolve(true); }, [&] { client->confirmation.fail(loss); },
         [&] { canonicalSummary.resolve({.summaryText = "text"}), canonicalSummary = {}; }};
 
+    bool isObserving = false;
+    const auto answer = [&](const auto&...) {
+        if (isObserving && chance(10)) commands[random() % commands.size()]();
+    };
+    companion.takesWork = true;
+    companion.onAnything = answer;
+    const LiveSessionState& state = session->state();
+    const Observation observations[] = {state.status.observeChanges(answer),
+        state.interactionPhase.observeChanges(answer), state.lastNotice.observeChanges(answer),
+        state.isMicrophoneMuted.observeChanges(answer),
+        state.sessionSummaryState.observeChanges(answer), state.sharedScreen.observeChanges(answer),
+        state.conversationTranscriptEntries.observeChanges(answer)};
+
     int sessionsLive = 0;
     for (int round = 0; round < 2000; ++round) {
+        isObserving = true;
         for (int event = 0; event < 25; ++event) {
             const bool isModelThere = client && openClients > 0;
             const auto& list = isModelThere && chance(2) ? modelEvents : events;
             list[random() % list.size()]();
             if (chance(3)) run();
         }
+        isObserving = false;
         session->stop();
         ASSERT_EQ(status(), Status::Disconnected) << "round " << round;
         run(30s);

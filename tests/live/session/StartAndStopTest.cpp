@@ -188,6 +188,7 @@ TEST_F(SessionTest, IdleSessionEndsAfterACountdown)
     run(2s);
     EXPECT_EQ(seconds, (std::vector<std::optional<int>>{30, 29}));
     session->recordUserActivity();
+    run();
     EXPECT_EQ(seconds.back(), std::nullopt);
     run(899s);
     EXPECT_EQ(seconds.back(), 1);
@@ -259,6 +260,60 @@ TEST_F(SessionTest, ScreenSharingIsTakenUpOnceMore)
     run(5s);
     EXPECT_EQ(session->state().lastErrorMessage(), "Screen sharing paused: no display");
     EXPECT_EQ(status(), Status::Connected);
+}
+
+// Whoever hears of the session may command it at once, in the middle of whatever made it tell.
+TEST_F(SessionTest, AnObserverMayCommandTheSession)
+{
+    const LiveSessionState& state = session->state();
+    std::function<void()> command;
+    const auto whenever = [&](const auto& value) {
+        return value.observeChanges([&](const auto&) {
+            if (command) std::exchange(command, nullptr)();
+        });
+    };
+    const auto stop = [this] { session->stop(); };
+
+    goLive();
+    auto observation = whenever(state.interactionPhase);
+    command = [this] { session->requests().sendTypedPrompt("Hello"); };
+    session->debugForceReconnect("test");
+    run();
+    EXPECT_FALSE(command);
+    EXPECT_EQ(status(), Status::Connected);
+
+    observation = whenever(state.isMicrophoneMuted);
+    command = stop;
+    session->setLivePaused(true);
+    run();
+    EXPECT_EQ(status(), Status::Disconnected);
+    expectAllClosed();
+
+    goLive();
+    observation = whenever(state.lastNotice);
+    command = stop;
+    loseConnection();
+    run(5s);
+    EXPECT_EQ(status(), Status::Disconnected);
+
+    companion.onAnything = [&] {
+        if (command) std::exchange(command, nullptr)();
+    };
+    command = stop; // at the event of the start
+    session->start();
+    run();
+    EXPECT_EQ(status(), Status::Disconnected);
+    EXPECT_EQ(usage.last(), "gemini_live_session_ended");
+    expectAllClosed();
+
+    goLive();
+    userSays("Hello");
+    observation = whenever(state.sessionSummaryState);
+    session->endSessionWithSummary();
+    command = [this] { session->clearSessionSummary(); };
+    run(20s);
+    EXPECT_EQ(status(), Status::Disconnected);
+    expectAllClosed();
 }
 
 }
