@@ -20,6 +20,15 @@ std::vector<ActionID> defaultQuickActions(const AdaptiveBarState& state)
     return {};
 }
 
+bool showTask(AdaptiveBarState& state, qint64 index)
+{
+    if (index < 0 || index >= std::ssize(state.plan.planTasks)) return false;
+    state.plan.currentTaskIndex = index;
+    state.plan.isPlanRestoredForResume = false;
+    presentCurrentPlanTaskCard(state);
+    return true;
+}
+
 }
 
 Actions visibleQuickActions(const AdaptiveBarState& state)
@@ -71,15 +80,6 @@ void cancelQuickAction(AdaptiveBarState& state)
     state.plan.pendingQuickActionLabelText = std::nullopt;
     state.pendingQuickActionHasObservedResponseActivity = false;
     state.liveControl.isThinking = false;
-}
-
-bool showTask(AdaptiveBarState& state, qint64 index)
-{
-    if (index < 0 || index >= std::ssize(state.plan.planTasks)) return false;
-    state.plan.currentTaskIndex = index;
-    state.plan.isPlanRestoredForResume = false;
-    presentCurrentPlanTaskCard(state);
-    return true;
 }
 
 bool showNextTask(AdaptiveBarState& state)

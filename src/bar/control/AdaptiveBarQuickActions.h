@@ -14,7 +14,6 @@ void beginQuickAction(AdaptiveBarState& state, const GeminiLiveAdaptiveBarQuickA
 void cancelQuickAction(AdaptiveBarState& state);
 
 // These tell whether there was such a task.
-bool showTask(AdaptiveBarState& state, qint64 index);
 bool showNextTask(AdaptiveBarState& state);
 bool showPreviousTask(AdaptiveBarState& state);
 bool jumpToTask(AdaptiveBarState& state, qint64 index);

@@ -74,6 +74,7 @@ void expand(AdaptiveBarState& state)
         if (!canSubmitTextPrompt(state) || shouldShowSessionEndSurface(state)) return;
         content.mode = Mode::RichCard; // empty, to be typed into
         content.selectedSurface = Tab::Now;
+        content.unreadSurfaceTabs.erase(Tab::Now);
         content.userSelectedSurface = false;
         state.selectedSurfaceContentKind = std::nullopt;
         closeMinimizedExtras(state);

@@ -1,0 +1,111 @@
+#pragma once
+
+#include "bar/control/AdaptiveBarManager.h"
+#include "support/LiveSessionStage.h"
+
+// Starts and ends the session as the companion does, and writes down what else it is asked.
+class FakeBarCompanion : public AdaptiveBarCompanion {
+public:
+    explicit FakeBarCompanion(LiveSessionManager& session) : m_session(session) { }
+
+    bool isStarted() const override { return hasStarted; }
+    const Published<bool>& hasScreenRecordingPermission() const override { return recording; }
+    const Published<bool>& hasMicrophonePermission() const override { return microphone; }
+    const Published<bool>& hasScreenContentPermission() const override { return content; }
+
+    const Published<GeminiScreenAnalysisState>& screenAnalysisState() const override
+    {
+        return analysis;
+    }
+    const Published<std::optional<QUuid>>& activeScreenQuestionThreadID() const override
+    {
+        return thread;
+    }
+    const Published<std::vector<ScreenQuestionHistoryEntry>>&
+    screenQuestionHistoryEntries() const override
+    {
+        return history;
+    }
+    bool canAskScreenQuestion() const override { return canAsk; }
+    void askScreenQuestion(const QString& question) override
+    {
+        log << "ask " + question;
+        if (bar) bar->presentScreenQuestionAnswer({question, "Looking", true});
+    }
+    void startScreenQuestionThread() override { log << "new thread"; }
+
+    void startLiveMode() override
+    {
+        log << "start";
+        m_session.start();
+    }
+    void startQuickLiveMode() override
+    {
+        log << "start quick";
+        m_session.start();
+    }
+    void stopSession() override
+    {
+        m_session.stop();
+        if (bar) bar->resetToIdleMinimized();
+    }
+    void setListeningActive(bool isActive, const QString& source) override
+    {
+        log << QString(isActive ? "listen " : "pause ") + source;
+    }
+    void keepDisposableProject() override { log << "keep project"; }
+    bool canDiscardSessionWithoutSummary() const override
+    {
+        return canDiscard && m_session.state().isActive();
+    }
+    void discardSessionWithoutSummary() override
+    {
+        m_session.discardSession();
+        if (bar) bar->resetToIdleMinimized();
+    }
+    void openProjectsWebPage() override { log << "web page"; }
+
+    AdaptiveBarManager* bar = nullptr;
+    bool hasStarted = true;
+    bool canAsk = true;
+    bool canDiscard = true;
+    Published<bool> recording{true};
+    Published<bool> microphone{true};
+    Published<bool> content{true};
+    Published<GeminiScreenAnalysisState> analysis;
+    Published<std::optional<QUuid>> thread;
+    Published<std::vector<ScreenQuestionHistoryEntry>> history;
+    QStringList log;
+
+private:
+    LiveSessionManager& m_session;
+};
+
+// The bar over a live session among stand-ins.
+struct AdaptiveBarStage : LiveSessionStage {
+    AdaptiveBarStage()
+    {
+        companion.bar = &bar;
+        run();
+    }
+
+    const AdaptiveBarState& shown() const { return bar.state(); }
+
+    FakeBarCompanion companion{*session};
+    QuillfernProjectStore projects;
+    Published<GeminiLiveHoldShortcut> holdShortcut{GeminiLiveHoldShortcut::defaultShortcut()};
+    HttpClient http;
+    QuillfernAnalytics analytics{clientContext, http};
+    Notifications notifications;
+    AdaptiveBarScreens screens = {{.number = 1, .visibleFrame = QRectF(0, 0, 1920, 1080)}};
+    AdaptiveBarManager bar{{.companion = companion,
+        .liveSession = *session,
+        .holdShortcut = holdShortcut,
+        .projects = projects,
+        .challenges = challenges,
+        .analytics = analytics,
+        .notifications = notifications,
+        .settings = settings,
+        .clock = clock,
+        .screens = [this] { return screens; }}};
+};
