@@ -14,8 +14,6 @@ constexpr auto thinkingIndicatorDelay = 800ms;
 constexpr auto thinkingTimeLimit = 90s;
 constexpr auto postPlaybackTime = 900ms; // a room's echo outlasts the voice
 constexpr auto playbackReportTime = 2s;
-constexpr double bargeInLevel = 0.18;
-constexpr double bargeInSeconds = 0.24;
 constexpr int modelAudioBytesPerSecond = 24000 * 2;
 
 }
@@ -50,7 +48,7 @@ void LiveConversation::end()
     m_postPlaybackWindow.cancel();
     m_isPlaybackActive = m_isPlaybackExpected = m_isMicrophoneSuppressed = false;
     m_queuedAudioEnd = {};
-    m_suppressedSpeechSeconds = 0;
+    m_bargeIn.forget();
 }
 
 void LiveConversation::appendUserText(const QString& text)
@@ -67,7 +65,7 @@ void LiveConversation::setMicrophoneMuted(bool isMuted)
     m_state.isMicrophoneMuted.set(isMuted);
     if (hasChanged && m_state.isConnected()) {
         if (isMuted) {
-            m_suppressedSpeechSeconds = 0;
+            m_bargeIn.forget();
             m_state.isUserSpeechActive.set(false);
             m_usage.recordPushToTalkEnded();
         } else {
@@ -90,7 +88,7 @@ void LiveConversation::setHandsFreePaused(bool isPaused)
     } else {
         if (!m_turn.isOutputActive) m_turn.isOutputSuppressed = false;
         m_turn.isSearchExpected = false;
-        m_suppressedSpeechSeconds = 0;
+        m_bargeIn.forget();
     }
     setMicrophoneMuted(isPaused);
     setPhase(Phase::Listening);
@@ -129,14 +127,16 @@ void LiveConversation::onAudioStreamEnd()
     m_turn.client->sendAudioStreamEnd();
 }
 
-// The user may speak over the model: only a voice is that loud for so long.
+// The user may speak over the model.
 void LiveConversation::onAudioSuppressed(double level, double seconds)
 {
     m_state.suppressedEchoAudioChunkCount.set(m_state.suppressedEchoAudioChunkCount() + 1);
-    const bool isSpeech = m_state.isConnected() && !isPushToTalk() && !m_state.isMicrophoneMuted()
-        && isVoiceAudible() && level >= bargeInLevel;
-    m_suppressedSpeechSeconds = isSpeech ? m_suppressedSpeechSeconds + std::max(seconds, 0.0) : 0;
-    if (m_suppressedSpeechSeconds >= bargeInSeconds) interruptModelOutputLocally();
+    const bool mayInterrupt = m_state.isConnected() && !isPushToTalk()
+        && !m_state.isMicrophoneMuted() && isVoiceAudible();
+    if (!mayInterrupt)
+        m_bargeIn.forget();
+    else if (m_bargeIn.hears(level, seconds))
+        interruptModelOutputLocally();
 }
 
 // The provider isn't told: it goes on, and the rest of its answer is dropped.
@@ -321,7 +321,7 @@ bool LiveConversation::handleModelTurnComplete()
     m_turn.isSearchExpected = false;
     m_turn.isOutputActive = false;
     m_turn.isOutputSuppressed = m_state.isLivePaused();
-    m_suppressedSpeechSeconds = 0;
+    m_bargeIn.forget();
     m_transcripts.endModelText();
     if (m_state.isLivePaused()) return false;
 
@@ -369,7 +369,7 @@ void LiveConversation::stopVoice()
 {
     stopPlayback();
     cancelThinkingTimers();
-    m_suppressedSpeechSeconds = 0;
+    m_bargeIn.forget();
     m_turn.isSearchExpected = false;
 }
 

@@ -4,6 +4,7 @@
 #include "LiveTranscripts.h"
 #include "LiveUsageTracker.h"
 #include "base/DelayedAction.h"
+#include "live/inputs/audio/BargeInDetector.h"
 #include "live/providers/QuillfernLiveClient.h"
 
 // The talk between the user and the model: whose turn it is, what of an answer is let through, and
@@ -116,7 +117,7 @@ private:
     bool m_isPlaybackExpected = false; // reports of what was stopped don't count
     bool m_isMicrophoneSuppressed = false;
     QDateTime m_queuedAudioEnd;
-    double m_suppressedSpeechSeconds = 0; // loud, without a pause
+    BargeInDetector m_bargeIn;
 
     DelayedAction m_thinkingIndicator;
     DelayedAction m_thinkingTimeout;

@@ -7,6 +7,12 @@
 
 using std::chrono::duration_cast, std::chrono::microseconds, std::chrono::milliseconds;
 
+namespace {
+// Of 10 ms.
+constexpr int learningPieces = 100;
+constexpr int echoPieces = 25;
+}
+
 EchoCanceller::EchoCanceller(int playedRate, int capturedRate)
     : m_playedRate(playedRate)
     , m_capturedRate(capturedRate)
@@ -37,6 +43,9 @@ void EchoCanceller::clean(std::span<float> captured, microseconds deviceLatency)
     std::copy(m_played.begin(), taken, played.begin());
     m_played.erase(m_played.begin(), taken);
 
+    const bool isVoice =
+        std::ranges::any_of(played, [](float sample) { return std::abs(sample) > 0.01f; });
+
     const webrtc::StreamConfig playedFormat(m_playedRate, 1);
     const webrtc::StreamConfig capturedFormat(m_capturedRate, 1);
     float* const playedChannel = played.data();
@@ -46,4 +55,13 @@ void EchoCanceller::clean(std::span<float> captured, microseconds deviceLatency)
     const auto earliest = std::max(deviceLatency - milliseconds(20), microseconds(0));
     m_processing->set_stream_delay_ms(int(duration_cast<milliseconds>(earliest).count()));
     m_processing->ProcessStream(&capturedChannel, capturedFormat, capturedFormat, &capturedChannel);
+
+    // The processing learns the room from the first second of a voice, and lets much of it through
+    // till then.
+    if (isVoice) {
+        m_piecesSinceVoice = 0;
+        ++m_voicePieces;
+    }
+    if (m_voicePieces < learningPieces && m_voicePieces > 0 && m_piecesSinceVoice++ < echoPieces)
+        std::ranges::fill(captured, 0.0f);
 }

@@ -21,7 +21,7 @@ public:
     void dropPlayed() { m_played.clear(); }
 
     // Cleans 10 ms of captured sound in place. `deviceLatency` is that of speaker and microphone
-    // together.
+    // together. While the room is still unknown, nothing is heard next to what is played.
     void clean(std::span<float> captured, std::chrono::microseconds deviceLatency);
 
 private:
@@ -29,5 +29,7 @@ private:
     int m_capturedRate;
     // The processing takes as much played as captured sound. What was sent ahead waits here.
     std::deque<float> m_played;
+    int m_voicePieces = 0; // of 10 ms, in which something was played
+    int m_piecesSinceVoice = 0;
     std::unique_ptr<webrtc::AudioProcessing> m_processing;
 };

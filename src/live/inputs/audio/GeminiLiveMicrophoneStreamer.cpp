@@ -6,6 +6,7 @@
 
 namespace {
 constexpr int tapBufferSize = 1024;
+}
 
 double audioPowerLevel(const AudioBuffer& buffer)
 {
@@ -17,7 +18,6 @@ double audioPowerLevel(const AudioBuffer& buffer)
         sumOfSquares += sample * sample;
     }
     return std::min(double(std::sqrt(sumOfSquares / frameCount)) * 8.0, 1.0);
-}
 }
 
 GeminiLiveMicrophoneStreamerError GeminiLiveMicrophoneStreamerError::failedToStart(

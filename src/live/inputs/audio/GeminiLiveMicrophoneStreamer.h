@@ -10,6 +10,9 @@
 
 #include <stdexcept>
 
+// From 0 to 1, which is far from the loudest sound: speech has some 0.1 to 0.8.
+double audioPowerLevel(const AudioBuffer& buffer);
+
 // The microphone could not be started. The text is for the user.
 struct GeminiLiveMicrophoneStreamerError : std::runtime_error {
     static GeminiLiveMicrophoneStreamerError failedToStart(const std::exception& underlyingError);

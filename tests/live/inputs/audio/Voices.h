@@ -23,6 +23,19 @@ inline std::vector<float> voice(int number, int sampleRate, double seconds)
     return samples;
 }
 
+// What the microphone hears of the speaker: the direct sound and three reflections,
+// at twice the rate.
+inline std::vector<float> echoOf(
+    const std::vector<float>& played, int playedRate, int delayMilliseconds)
+{
+    std::vector<float> echo(played.size() * 2);
+    for (const auto& [later, gain] : {std::pair{0, 0.5f}, {7, -0.2f}, {19, 0.15f}, {40, 0.05f}}) {
+        const size_t start = size_t(delayMilliseconds + later) * playedRate * 2 / 1000;
+        for (size_t i = start; i < echo.size(); ++i) echo[i] += gain * played[(i - start) / 2];
+    }
+    return echo;
+}
+
 // How much of `part` is in `sound`, in decibels, found at whatever delay up to 30 ms.
 inline double decibelsOf(
     const std::vector<float>& part, const std::vector<float>& sound, int sampleRate, size_t from)
