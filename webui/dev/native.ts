@@ -4,19 +4,25 @@
 import type { Payload } from "../src/native";
 import * as adaptiveBar from "./adaptiveBar";
 import * as adaptiveBarMenu from "./adaptiveBarMenu";
+import * as challenges from "./challenges";
 import * as sample from "./sample";
+import * as startProject from "./startProject";
 
 // What a surface's file in this folder exports. `answer` returns undefined for unknown actions.
 interface MadeUpSurface {
     // The first one is shown unless the address names another.
     states: Record<string, object>;
-    answer: (type: string, payload: Payload) => Payload | undefined;
+    answer: (type: string, payload: Payload) => Payload | Promise<Payload> | undefined;
+    // Leads the page to where the state is seen, for pages that keep their own.
+    play?: (state: string) => Promise<void>;
 }
 
 const surfaces: Record<string, MadeUpSurface> = {
     "adaptive-bar": adaptiveBar,
     "adaptive-bar-menu": adaptiveBarMenu,
+    challenge: challenges,
     sample,
+    "start-project": startProject,
 };
 
 const address = new URLSearchParams(location.search);
@@ -32,7 +38,7 @@ async function answer(type: string, payload: Payload): Promise<Payload> {
             locale: address.get("locale") ?? "en",
             ...(surface.states[address.get("state") ?? ""] ?? Object.values(surface.states)[0]),
         };
-    const value = surface?.answer(type, payload);
+    const value = await surface?.answer(type, payload);
     if (!value) throw new Error(`Unknown web panel action: ${type}`);
     return value;
 }
@@ -42,6 +48,9 @@ window.webkit = {
         quillfern: { postMessage: ({ type, payload }) => answer(type, payload) },
     },
 };
+
+const play = surface?.play;
+if (play) addEventListener("load", () => setTimeout(() => play(address.get("state") ?? "")));
 
 // The development server tells when a file has changed.
 new EventSource("/esbuild").addEventListener("change", () => location.reload());

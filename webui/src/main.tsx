@@ -4,14 +4,18 @@ import { reportDragRegions } from "./dragRegions";
 import { keepFocus } from "./keptFocus";
 import { AdaptiveBar } from "./pages/AdaptiveBar";
 import { AdaptiveBarMenu } from "./pages/AdaptiveBarMenu";
+import { Challenges } from "./pages/Challenges";
 import { Sample } from "./pages/Sample";
+import { StartProject } from "./pages/StartProject";
 import "./theme.css";
 
 // One page for each surface that the application opens.
 const pages: Record<string, ComponentType> = {
     "adaptive-bar": AdaptiveBar,
     "adaptive-bar-menu": AdaptiveBarMenu,
+    challenge: Challenges,
     sample: Sample,
+    "start-project": StartProject,
 };
 
 // A browser's menu makes sense only where there is text to copy or change.

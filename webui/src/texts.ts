@@ -19,6 +19,14 @@ export function text(key: TextKey, values: Record<string, string | number> = {})
     return texts[key].replace(/\{(\w+)\}/g, (place, name) => String(values[name] ?? place));
 }
 
+// "24 Dec 2026"; nothing for a text that is no date.
+export function dateOf(timestamp: string): string {
+    const date = new Date(timestamp);
+    if (isNaN(date.getTime())) return "";
+    const locale = language === "en" ? "en-GB" : language;
+    return date.toLocaleDateString(locale, { day: "numeric", month: "short", year: "numeric" });
+}
+
 // "24 seconds", "1 second", "24 秒".
 export function numberOf(count: number, unit: "second" | "minute" | "day"): string {
     return new Intl.NumberFormat(language, { style: "unit", unit, unitDisplay: "long" }).format(count);

@@ -19,6 +19,7 @@ await esbuild.build({
     platform: "node",
     jsx: "automatic",
     jsxImportSource: "preact",
+    banner: { js: "globalThis.window ??= {};" }, // which native.ts writes to
     logLevel: "warning",
 });
 const files = names.map((name) => join(folder, name));

@@ -1,6 +1,7 @@
 import { post } from "../native";
 import { Button, Tool } from "../parts/Controls";
 import { Icon } from "../parts/Marks";
+import { isWebAddress, WebLink } from "../parts/WebLink";
 import { text } from "../texts";
 import type { BarState, Content } from "./state";
 
@@ -32,20 +33,12 @@ export function Card({ content, onCopy }: { content: Content; onCopy: (words: st
 }
 
 function CardLink({ url, title }: { url: string | null; title: string | null }) {
-    if (!url || !/^https?:\/\//i.test(url)) return title ? <p class="small">{title}</p> : null;
+    if (!url || !isWebAddress(url)) return title ? <p class="small">{title}</p> : null;
     return (
-        <a
-            class="line small link"
-            href={url}
-            title={url}
-            onClick={(event) => {
-                event.preventDefault();
-                void post("openLink", { url });
-            }}
-        >
+        <WebLink url={url} action="openLink" class="line small link">
             <Icon name="open" />
             <span class="one-line">{title || url}</span>
-        </a>
+        </WebLink>
     );
 }
 

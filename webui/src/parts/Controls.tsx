@@ -183,7 +183,13 @@ export function Composer(props: ComposerProps) {
                     if (event.key === "Enter" && !event.shiftKey && !event.isComposing) send(event);
                 }}
             />
-            <Tool icon="send" label={text("send")} type="submit" disabled={!isSendable} />
+            <Tool
+                icon="send"
+                label={text("send")}
+                look={isSendable ? "main" : ""}
+                type="submit"
+                disabled={!isSendable}
+            />
         </form>
     );
 }

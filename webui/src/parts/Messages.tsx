@@ -18,13 +18,24 @@ export function Notice({ icon = "alert", isFailure, children }: NoticeProps) {
     );
 }
 
-// Says what will be there, and offers the first step.
-export function Empty({ title, children }: { title: string; children: ComponentChildren }) {
+interface EmptyProps {
+    title: string;
+    words: ComponentChildren;
+    isFailure?: boolean;
+    // Buttons
+    children?: ComponentChildren;
+}
+
+// In place of contents: says what will be there, or why it isn't, and offers the first step.
+export function Empty({ title, words, isFailure, children }: EmptyProps) {
     return (
-        <section class="empty">
-            <Frond state="off" />
-            <h2 class="title">{title}</h2>
-            {children}
+        <section class="empty" role={isFailure ? "alert" : undefined}>
+            <Frond state={isFailure ? "failed" : "off"} />
+            <div class="stack" style={{ "--gap": "4px" }}>
+                <h2 class="title">{title}</h2>
+                <p class="reading">{words}</p>
+            </div>
+            {children && <div class="actions">{children}</div>}
         </section>
     );
 }

@@ -6,7 +6,8 @@ import { Tool } from "./Controls";
 interface PanelProps {
     label: string;
     width: number;
-    height?: number;
+    // "window": as high as the window has become, for a panel that reports its height.
+    height?: number | "window";
     class?: string;
     // For a panel without a head: it can be moved by everything that is no control.
     isHandle?: boolean;
@@ -17,13 +18,18 @@ export function Panel({ label, width, height, class: extra, isHandle, children }
     return (
         <main
             class={extra ? `panel ${extra}` : "panel"}
-            style={{ "--width": `${width}px`, "--height": height ? `${height}px` : "auto" }}
+            style={{ "--width": `${width}px`, "--height": cssHeight(height) }}
             aria-label={label}
             data-drag={isHandle}
         >
             {children}
         </main>
     );
+}
+
+function cssHeight(height: PanelProps["height"]) {
+    if (height === "window") return "calc(100vh - 2 * var(--margin))";
+    return height ? `${height}px` : "auto";
 }
 
 interface HeadProps {

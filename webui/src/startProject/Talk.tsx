@@ -1,0 +1,117 @@
+import { useLayoutEffect, useRef, useState } from "preact/hooks";
+import { Button, Composer, Switch } from "../parts/Controls";
+import { Frond } from "../parts/Marks";
+import { Notice, Said } from "../parts/Messages";
+import { Scroll } from "../parts/Panel";
+import { text } from "../texts";
+import type { Intake } from "./intake";
+
+interface TalkProps {
+    intake: Intake;
+    aimsHigher: boolean;
+    onAimHigher: (aimsHigher: boolean) => void;
+    onSay: (words: string) => void;
+    onSayAgain: () => void;
+    onPlan: () => void;
+}
+
+export function Talk(props: TalkProps) {
+    const { intake, onSay, onSayAgain } = props;
+    const [words, setWords] = useState("");
+    const foot = useRef<HTMLElement>(null);
+    useLayoutEffect(() => foot.current?.querySelector("textarea")?.focus(), []);
+    return (
+        <>
+            <Scroll label={text("project.talk")} class="body near" followsEnd>
+                <div role="log" aria-label={text("project.talk")}>
+                    <ol class="stack talk">
+                        <Said who={text("quillfern")} isMine={false}>
+                            {text("project.opening")}
+                        </Said>
+                        {intake.turns.map((turn, index) => (
+                            <Said
+                                key={index}
+                                who={text(turn.role === "user" ? "you" : "quillfern")}
+                                isMine={turn.role === "user"}
+                            >
+                                {turn.text}
+                            </Said>
+                        ))}
+                        {intake.isWaiting && (
+                            <Said who={text("quillfern")} isMine={false}>
+                                <Frond state="thinking" size={20} />
+                                <span class="only-heard">{text("project.thinking")}</span>
+                            </Said>
+                        )}
+                    </ol>
+                </div>
+                {intake.failure !== null && (
+                    <Notice isFailure>
+                        <p class="reading">{intake.failure}</p>
+                        <Button look="compact" onClick={onSayAgain}>
+                            {text("tryAgain")}
+                        </Button>
+                    </Notice>
+                )}
+                {intake.chips.length > 0 && (
+                    <div class="chips">
+                        {intake.chips.map((chip) => (
+                            <button
+                                key={chip.text}
+                                type="button"
+                                class="chip"
+                                title={chip.text}
+                                onClick={() => onSay(chip.text)}
+                            >
+                                {chip.title}
+                            </button>
+                        ))}
+                    </div>
+                )}
+                {(intake.project || intake.isReady) && <SoFar {...props} />}
+            </Scroll>
+            <footer class="foot" ref={foot}>
+                <div class="grow">
+                    <Composer
+                        label={text("project.answer")}
+                        value={words}
+                        onInput={setWords}
+                        canSend={!intake.isWaiting}
+                        onSend={() => {
+                            onSay(words);
+                            setWords("");
+                        }}
+                    />
+                </div>
+            </footer>
+        </>
+    );
+}
+
+function SoFar({ intake, aimsHigher, onAimHigher, onPlan }: TalkProps) {
+    const { isWaiting, project } = intake;
+    return (
+        <section class="sheet stack so-far" aria-label={text("project.soFar")}>
+            {project && (
+                <>
+                    <p class="small">{text("project.soFar")}</p>
+                    <h2 class="strong reading">{project.title}</h2>
+                    {project.requirements.length > 0 && (
+                        <ul class="points reading">
+                            {project.requirements.map((requirement, index) => (
+                                <li key={index}>{requirement}</li>
+                            ))}
+                        </ul>
+                    )}
+                </>
+            )}
+            <label class="line">
+                <span class="grow">{text("project.higher")}</span>
+                <Switch label={text("project.higher")} isOn={aimsHigher} onChange={onAimHigher} />
+            </label>
+            <Button look="main" disabled={isWaiting} onClick={onPlan}>
+                {text("project.write")}
+            </Button>
+        </section>
+    );
+}

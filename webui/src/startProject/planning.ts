@@ -1,0 +1,76 @@
+import { useLayoutEffect, useRef, useState } from "preact/hooks";
+import { onMessage, post } from "../native";
+import type { Intake } from "./intake";
+
+export interface Question {
+    id: string;
+    question: string;
+}
+
+export interface AppliedPlan {
+    appliedKind: "plan" | "guided_project" | "challenge";
+    title: string;
+    stepCount: number;
+    verification: {
+        verifiedAt: string;
+        sourceCount: number;
+        sources: { title: string; url: string }[];
+    } | null;
+}
+
+type PlanReply =
+    | { kind: "clarify"; questions: Question[] }
+    | ({ kind: "applied" } & AppliedPlan)
+    | { kind: "error"; message: string };
+
+export const phases = [
+    "extracting",
+    "searching",
+    "reading_sources",
+    "drafting",
+    "verifying",
+    "routing",
+] as const;
+export type Phase = (typeof phases)[number] | "done" | "error";
+
+export interface ClarificationAnswer {
+    question: string;
+    answer: string;
+}
+
+// What the conversation was about, as the planner wants to know it.
+export function planRequest({ project, turns }: Intake) {
+    const said = turns.filter(({ role }) => role === "user").map((turn) => turn.text);
+    return {
+        goal: project?.title || said[0] || "",
+        background: [project?.summary, ...said].filter(Boolean).join("\n"),
+        constraints: project?.requirements.join("\n") ?? "",
+        resultKind: "guided_project",
+    };
+}
+
+export type Stage = { kind: "talk" } | { kind: "progress"; phase: Phase } | PlanReply;
+
+export function usePlanning() {
+    const [stage, setStage] = useState<Stage>({ kind: "talk" });
+    const latest = useRef(0);
+
+    useLayoutEffect(
+        () =>
+            onMessage<{ phase: Phase }>("plan/progress", ({ phase }) =>
+                setStage((now) => (now.kind === "progress" ? { ...now, phase } : now)),
+            ),
+        [],
+    );
+
+    // A request that is replaced by the next one is never answered.
+    const generate = async (request: Record<string, unknown>) => {
+        const number = ++latest.current;
+        setStage({ kind: "progress", phase: "extracting" });
+        const reply = await post<PlanReply>("generatePlan", request).catch(
+            ({ message }: Error): PlanReply => ({ kind: "error", message }),
+        );
+        if (number === latest.current) setStage(reply);
+    };
+    return { stage, setStage, generate };
+}
