@@ -66,7 +66,7 @@ void NativeHoverTrackingView::leaveEvent(QEvent*)
 
 void NativeHoverTrackingView::resizeEvent(QResizeEvent*)
 {
-    m_webView.setGeometry(rect());
+    m_webView.resize(size());
     refreshHover();
 }
 

@@ -63,6 +63,8 @@ WebPanelHost::WebPanelHost(WebPanelEngine& engine, const QString& surface,
 
     webView().setPage(m_page.get());
     setFocusProxy(&webView());
+    m_comeBack.setSingleShot(true);
+    m_comeBack.callOnTimeout([this] { webView().move(0, 0); });
     m_dragOverlay->setParent(this);
     m_dragOverlay->raise();
     follow(*m_dragOverlay);
@@ -113,8 +115,18 @@ void WebPanelHost::setPaper(const QColor& paper)
 
 void WebPanelHost::setContentsVisible(bool isVisible)
 {
-    m_page->runJavaScript(QString("document.documentElement?.toggleAttribute('data-waiting', %1);")
-            .arg(isVisible ? "false" : "true"));
+    if (isVisible) {
+        // The second frame begins when the first one is on its way here.
+        m_page->runJavaScript(
+            "delete document.documentElement.dataset.waiting;"
+            "requestAnimationFrame(() => requestAnimationFrame(() =>"
+            "  webkit.messageHandlers.quillfern.postMessage({ type: 'painted' })));");
+        m_comeBack.start(150);
+    } else {
+        m_page->runJavaScript("document.documentElement.dataset.waiting = '';");
+        m_comeBack.stop();
+        webView().move(0, 10000); // a hidden view wouldn't draw
+    }
 }
 
 void WebPanelHost::clearFocus() { m_page->runJavaScript("document.activeElement?.blur();"); }
@@ -146,6 +158,9 @@ void WebPanelHost::receive(int id, const QString& text)
 
         if (type == "dragRegions") {
             applyDragRegions(payload);
+            completion.succeed();
+        } else if (type == "painted") {
+            if (m_comeBack.isActive()) m_comeBack.start(0);
             completion.succeed();
         } else if (type == "keyboard") {
             if (onKeyboardWanted) onKeyboardWanted(fromJson<bool>(payload.at("isWanted")));

@@ -6,6 +6,7 @@
 #include "WindowDragRegionView.h"
 
 #include <QPointer>
+#include <QTimer>
 #include <QWebChannel>
 #include <QWebEnginePage>
 
@@ -36,8 +37,8 @@ public:
     // The colour of the page's panel, which its window shows where the page isn't painted yet.
     const QColor& paper() const { return m_paper; }
     void setPaper(const QColor& paper);
-    // Hides what lies on the page's panel. The page still draws, and confirms its next state by
-    // "contentReady".
+    // Takes the page out of sight at once. It still draws, and confirms its next state by
+    // "contentReady". It comes back when it has painted.
     void setContentsVisible(bool isVisible);
 
     // Told true when somebody wants to type into the page, and false when they have done.
@@ -59,4 +60,5 @@ private:
     QWebChannel m_channel;
     std::unique_ptr<QWebEnginePage> m_page;
     std::unique_ptr<WindowDragRegionView> m_dragOverlay;
+    QTimer m_comeBack;
 };

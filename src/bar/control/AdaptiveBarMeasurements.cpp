@@ -33,9 +33,7 @@ public:
     // With the gap above them
     double chips() const
     {
-        const bool hasChips =
-            m_state.plan.pendingQuickActionLabelText || !visibleQuickActions(m_state).empty();
-        return hasChips ? 8 + std::max(28.0, line(Text) + 8) : 0;
+        return hasChips() ? 8 + std::max(28.0, line(Text) + 8) : 0;
     }
     double returnToPlan() const { return canReturnToPlan(m_state) ? 8 + 26 : 0; }
     double secondPromptLine() const { return m_state.content.textPromptLineCount > 1 ? 16 : 0; }
@@ -52,6 +50,18 @@ public:
     }
 
 private:
+    // Chips are gone while somebody speaks or the model thinks. Their place stays, or the bar would
+    // shrink and grow with each turn of the conversation.
+    bool hasChips() const
+    {
+        if (m_state.plan.pendingQuickActionLabelText) return true;
+        if (m_state.content.deepThinkingProgress) return !visibleQuickActions(m_state).empty();
+        AdaptiveBarState silent = m_state;
+        auto& live = silent.liveControl;
+        live.isListening = live.isThinking = live.isSearching = live.isSpeaking = false;
+        return !visibleQuickActions(silent).empty();
+    }
+
     const AdaptiveBarState& m_state;
     const AdaptiveBarTextHeight& m_textHeight;
 };

@@ -188,6 +188,15 @@ TEST(AdaptiveBarMeasurements, ThePanelHasTheSizeOfItsPicture)
     for (const auto& [name, edits, size] : cases) EXPECT_EQ(sizeOf(edits), size) << name;
 }
 
+TEST(AdaptiveBarMeasurements, TheBarStandsStillWhileTurnsChange)
+{
+    const auto listening = [](AdaptiveBarState& state) { state.liveControl.isListening = true; };
+    const auto thinking = [](AdaptiveBarState& state) { state.liveControl.isThinking = true; };
+    const QSize size = sizeOf({inSession, opened, card});
+    EXPECT_EQ(sizeOf({inSession, opened, card, listening}), size);
+    EXPECT_EQ(sizeOf({inSession, opened, card, thinking}), size);
+}
+
 TEST(AdaptiveBarMeasurements, ACardGrowsWithItsTextsUpToALimit)
 {
     AdaptiveBarState state;
