@@ -15,15 +15,95 @@ AccountStorage::AccountStorage(QString userID, Services services)
 {
 }
 
+std::array<StorageQueue*, 7> AccountStorage::queues()
+{
+    return {&projects, &sessionHistory, &screenQuestions, &workflowMemory, &workingContext,
+        &userProfile, &challenges};
+}
+
+Task<> AccountStorage::leave(std::optional<QString> lastToken, std::stop_token stop)
+{
+    m_isCurrent = false;
+    if (lastToken) m_lastToken = std::move(lastToken);
+    for (StorageQueue* queue : {&workingContext, &userProfile, &challenges}) queue->stop();
+    co_await finish(stop);
+}
+
+Task<> AccountStorage::finish(std::stop_token stop)
+{
+    std::vector<Task<>> ends;
+    for (StorageQueue* queue : queues()) ends.push_back(queue->finish(stop));
+    for (Task<>& end : ends) co_await end;
+}
+
+void AccountStorage::clearUserData()
+{
+    // Resolved with the job, whichever way that ends.
+    const Promise<bool> cleared;
+    const std::shared_ptr<void> job(nullptr, [cleared](void*) { cleared.resolve(true); });
+
+    std::vector<Promise<bool>> pauses;
+    for (StorageQueue* queue : queues()) {
+        queue->dropWaiting();
+        if (queue == &projects) continue;
+        const Promise<bool> isPaused = pauses.emplace_back();
+        queue->add({"", [isPaused, cleared](std::stop_token stop) -> Task<> {
+                        isPaused.resolve(true);
+                        co_await cleared.result(stop);
+                    }});
+    }
+    projects.add(
+        {"Failed to clear all user data", [this, job, pauses](std::stop_token stop) -> Task<> {
+             for (const auto& isPaused : pauses) co_await isPaused.result(stop);
+             co_await post(StorageRoutes::userDataClear, {}, stop);
+         }});
+
+    unloadedSessions.clear();
+    storedWorkflowMemory.emplace();
+    isWorkingContextLoaded = isUserProfileLoaded = areChallengesLoaded = true;
+}
+
+void AccountStorage::restart()
+{
+    storedWorkflowMemory = std::nullopt;
+    isWorkingContextLoaded = isUserProfileLoaded = areChallengesLoaded = false;
+    for (StorageQueue* queue : queues()) queue->retryNow();
+}
+
+void AccountStorage::startAfter(const Promise<bool>& other)
+{
+    for (StorageQueue* queue : queues())
+        queue->add({"", [other](std::stop_token stop) -> Task<> { co_await other.result(stop); }});
+}
+
 Task<QString> AccountStorage::accessToken(std::stop_token stop)
 {
     std::optional<QString> token;
     try {
-        token = co_await m_services.account.validAccessToken(stop);
+        if (m_isCurrent) token = co_await m_services.account.validAccessToken(stop);
     } catch (const std::exception& error) {
-        throw AccessTokenFailure(failureText(error).toStdString());
+        if (m_isCurrent) throw AccessTokenFailure(failureText(error).toStdString());
     }
-    // Another user may have signed in.
-    if (!token || m_services.account.storedUserID() != userID) throw NoAccessToken();
+    // Another user may have signed in already.
+    if (m_isCurrent && m_services.account.storedUserID() != userID) token = std::nullopt;
+    if (!m_isCurrent) token = m_lastToken;
+    if (!token) throw NoAccessToken();
+    m_lastToken = token;
     co_return *token;
+}
+
+Task<std::vector<ChallengeRecord>> AccountStorage::loadChallengeRecords(std::stop_token stop)
+{
+    const QString token = co_await accessToken(stop);
+    co_return co_await m_services.client.loadServerChallengeRecords(token, stop);
+}
+
+Task<> AccountStorage::loadProjectMessages(
+    QUuid sessionID, QuillfernProjectStore& store, std::stop_token stop)
+{
+    const auto ask = [this, sessionID](std::stop_token stop) {
+        return post(StorageRoutes::projectMessagesList, {sessionID}, stop);
+    };
+    auto reply = co_await projects.load<ProjectMessagesResponse>(ask, stop);
+    store.replaceMessages(unloadedSessions.take(sessionID, std::move(reply.messages)), sessionID);
 }

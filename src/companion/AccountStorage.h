@@ -1,9 +1,12 @@
 #pragma once
 
 #include "StorageQueue.h"
+#include "UnloadedSessions.h"
 #include "account/BetaAccessManager.h"
 #include "backend/GeminiLiveServerStorageClient.h"
 #include "base/WorkerTask.h"
+#include "memory/GeminiLiveWorkflowMemoryStore.h"
+#include "projects/QuillfernProjectStore.h"
 
 // What belongs to one account and dies with it: its requests, and what was loaded for it.
 class AccountStorage {
@@ -11,7 +14,7 @@ public:
     struct Services {
         BetaAccessManager& account;
         GeminiLiveServerStorageClient client;
-        SerialQueue& worker;
+        SerialQueue& worker; // reads long replies
         Clock& clock;
     };
 
@@ -27,34 +30,71 @@ public:
     StorageQueue userProfile;
     StorageQueue challenges;
 
-    // Before that, what is in memory must not replace what is stored.
-    bool isWorkflowMemoryLoaded = false;
+    UnloadedSessions unloadedSessions;
+    // What was stored when it was loaded. Until then, what is in memory must not replace it.
+    std::optional<GeminiLiveWorkflowMemoryStore::Entries> storedWorkflowMemory;
     bool isWorkingContextLoaded = false;
     bool isUserProfileLoaded = false;
+    bool areChallengesLoaded = false;
+
+    // False when the user has signed out: then no reply may change what is in memory.
+    bool isCurrent() const { return m_isCurrent; }
+    // Sends what waits of the user's work with the last token, once.
+    Task<> leave(std::optional<QString> lastToken, std::stop_token stop);
+    // Sends all that waits, once.
+    Task<> finish(std::stop_token stop);
+    // Drops what waits and empties the account on the server. What is added later waits for that.
+    void clearUserData();
+    // For a new start: loads everything again, and doesn't wait any longer for the network.
+    void restart();
+    // Sends nothing before `other` has ended.
+    void startAfter(const Promise<bool>& other);
 
     template <typename Request, typename Response>
     Task<Response> post(StorageRoute<Request, Response> route, std::type_identity_t<Request> body,
         std::stop_token stop)
     {
-        co_return co_await m_services.client.post(
-            route, std::move(body), co_await accessToken(stop), stop);
+        const QString token = co_await accessToken(stop);
+        co_return co_await m_services.client.post(route, std::move(body), token, stop);
     }
 
-    // Reads the reply on the worker, and gives it to `use` there.
+    // An empty reply where the server doesn't know the route.
+    template <typename Response>
+    Task<Response> load(StorageRoute<EmptyRequest, Response> route, std::stop_token stop)
+    {
+        try {
+            co_return co_await post(route, {}, stop);
+        } catch (const GeminiLiveServerStorageError& error) {
+            if (error.statusCode != 404) throw;
+        }
+        co_return {};
+    }
+
+    // For long replies: what `use` makes of it on the worker. None when `isWanted` says so as the
+    // reply arrives.
     template <typename Request, typename Response, typename Use>
     Task<std::shared_ptr<std::invoke_result_t<Use, Response>>> postAndRead(
         StorageRoute<Request, Response> route, std::type_identity_t<Request> body, Use use,
-        std::stop_token stop)
+        std::stop_token stop, std::function<bool()> isWanted = [] { return true; })
     {
-        const QByteArray text = co_await m_services.client.postForText(
-            route, std::move(body), co_await accessToken(stop), stop);
+        const QString token = co_await accessToken(stop);
+        const QByteArray text =
+            co_await m_services.client.postForText(route, std::move(body), token, stop);
+        if (!isWanted()) co_return nullptr;
         const auto read = [text, use] { return use(fromJson<Response>(parseJson(text))); };
         co_return co_await runOn(m_services.worker, read, stop);
     }
 
-    // Throws a NoAccessToken or an AccessTokenFailure.
-    Task<QString> accessToken(std::stop_token stop);
+    Task<std::vector<ChallengeRecord>> loadChallengeRecords(std::stop_token stop);
+    // Puts them into the store.
+    Task<> loadProjectMessages(QUuid sessionID, QuillfernProjectStore& store, std::stop_token stop);
 
 private:
+    // Throws a NoAccessToken or an AccessTokenFailure.
+    Task<QString> accessToken(std::stop_token stop);
+    std::array<StorageQueue*, 7> queues();
+
     const Services m_services;
+    bool m_isCurrent = true;
+    std::optional<QString> m_lastToken;
 };

@@ -11,13 +11,18 @@
 // and stores its changes.
 struct CompanionMemory {
     CompanionMemory(CompanionState& state, Clock& clock)
-        : sessionHistory(state.sessionHistoryEntries)
+        : sessionHistory(state)
         , screenQuestions(state, clock)
         , workingContext(clock)
         , userProfile(clock)
         , challenges(clock)
     {
     }
+
+    // For another user
+    void forget();
+    // The same, and questions that were asked before don't come back.
+    void clear();
 
     SessionHistory sessionHistory;
     ScreenQuestionHistory screenQuestions;

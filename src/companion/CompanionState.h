@@ -6,26 +6,33 @@
 #include "memory/ScreenQuestionHistoryEntry.h"
 #include "projects/SessionInstructionTemplate.h"
 
-// What everybody may know of the companion, beside what its stores publish themselves. Each value
-// is set by the one duty that is named here.
+class CompanionPermissions;
+class GuidedProjects;
+class ScreenQuestionHistory;
+class ScreenQuestions;
+class SessionHistory;
+
+// What everybody may know of the companion, beside what its stores publish themselves.
 struct CompanionState {
-    // CompanionPermissions
-    Published<bool> hasAccessibilityPermission;
-    Published<bool> hasScreenRecordingPermission;
-    Published<bool> hasMicrophonePermission;
-    Published<bool> hasScreenContentPermission; // a picture of the screen was taken once
-    Published<bool> isRequestingScreenContent;
+    PublishedBy<CompanionPermissions, bool> hasAccessibilityPermission;
+    PublishedBy<CompanionPermissions, bool> hasScreenRecordingPermission;
+    PublishedBy<CompanionPermissions, bool> hasMicrophonePermission;
+    // a picture of the screen was taken once
+    PublishedBy<CompanionPermissions, bool> hasScreenContentPermission;
+    PublishedBy<CompanionPermissions, bool> isRequestingScreenContent;
 
-    // GuidedProjects
-    Published<bool> hasCompletedOnboarding;
-    Published<SessionInstructionTemplateImportState> sessionInstructionTemplateImportState;
+    PublishedBy<GuidedProjects, bool> hasCompletedOnboarding;
+    PublishedBy<GuidedProjects, SessionInstructionTemplateImportState>
+        sessionInstructionTemplateImportState;
 
-    // ScreenQuestions
-    Published<GeminiScreenAnalysisState> screenAnalysisState;
+    PublishedBy<ScreenQuestions, GeminiScreenAnalysisState> screenAnalysisState;
 
-    // SessionHistory and ScreenQuestionHistory
-    Published<SessionHistoryEntries> sessionHistoryEntries; // newest first
-    Published<std::vector<ScreenQuestionHistoryEntry>> screenQuestionHistoryEntries; // likewise
-    Published<std::optional<QUuid>> activeScreenQuestionThreadID; // takes new questions
-    Published<std::optional<QString>> activeScreenQuestionThreadTitle;
+    // newest first
+    PublishedBy<SessionHistory, SessionHistoryEntries> sessionHistoryEntries;
+    // likewise
+    PublishedBy<ScreenQuestionHistory, std::vector<ScreenQuestionHistoryEntry>>
+        screenQuestionHistoryEntries;
+    // takes new questions
+    PublishedBy<ScreenQuestionHistory, std::optional<QUuid>> activeScreenQuestionThreadID;
+    PublishedBy<ScreenQuestionHistory, std::optional<QString>> activeScreenQuestionThreadTitle;
 };

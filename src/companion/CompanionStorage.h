@@ -1,7 +1,8 @@
 #pragma once
 
-#include "AccountStorage.h"
-#include "CompanionMemory.h"
+#include "StorageBootstrap.h"
+
+#include <list>
 
 // Keeps the user's data on the server in step with the program's memory.
 //
@@ -16,15 +17,24 @@ public:
     CompanionStorage(AccountStorage::Services services, CompanionMemory& memory);
     ~CompanionStorage();
 
-    // What is done with loaded data elsewhere. To be set before start().
-    // LiveSessionManager::mergeWorkflowMemoryEntries
-    std::function<void(const std::vector<GeminiLiveWorkflowMemoryEntry>&)> onWorkflowMemoryLoaded;
-    // The working context was replaced: the session and the bar must learn of it.
-    enum class Bar { Leave, Reveal };
-    std::function<void(Bar)> onWorkingContextLoaded;
+    StorageCallbacks callbacks;
 
-    // Stores from now on for the user who is signed in.
+    // Whether the memory holds the data of somebody else than the user who is signed in.
+    bool holdsDataOfAnotherUser() const;
+    // Loads all that is stored for the signed-in user, and stores their changes from now on.
+    // Forgets another user's data first.
     void start();
+    const StorageBootstrap& bootstrap() const { return m_bootstrap; }
+    // Loads nothing more. Changes are stored still.
+    void stop();
+
+    // To be called while the account is still signed in: what waits is sent. Projects and questions
+    // stay in memory for the same user.
+    void signOut();
+    // Empties the memory and the server.
+    void clearAllUserData();
+    // For the end of the program: sends what waits, as far as that is possible in three seconds.
+    Task<> finish(std::stop_token stop);
 
     // Projects. Each call that needs the project on the server creates it there first.
     void syncProjectCreation(const QuillfernProjectSelection& selection);
@@ -70,9 +80,23 @@ private:
         StorageRoute<Request, Response> route, std::type_identity_t<Request> body);
     std::optional<ProjectCreateRequest> projectCreation(
         const QuillfernProjectSelection& selection) const;
+    bool hasMessages(QUuid sessionID) const;
+    void leaveAccount(std::optional<QString> lastToken);
 
     const AccountStorage::Services m_services;
     CompanionMemory& m_memory;
-    std::unique_ptr<AccountStorage> m_account; // none until somebody has signed in
+    SnapshotStorage m_snapshots;
+    ChallengeStorage m_challenges;
+
+    std::optional<QString> m_userID; // whose data is in memory
+    std::unique_ptr<AccountStorage> m_account; // none while nobody is signed in
+    // Those that are sending their last requests
+    struct FormerAccount {
+        std::unique_ptr<AccountStorage> storage;
+        Promise<bool> end;
+        TaskSlot leaving;
+    };
+    std::list<FormerAccount> m_formerAccounts;
+    StorageBootstrap m_bootstrap;
     TaskQueue m_messageLoads;
 };

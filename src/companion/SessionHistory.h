@@ -6,7 +6,7 @@
 // removes an entry tells CompanionStorage, too.
 class SessionHistory {
 public:
-    explicit SessionHistory(Published<SessionHistoryEntries>& entries) : m_entries(entries) { }
+    explicit SessionHistory(CompanionState& state) : m_entries(state.sessionHistoryEntries) { }
 
     const SessionHistoryEntries& entries() const { return m_entries(); }
 
@@ -17,5 +17,5 @@ public:
     void clear() { m_entries.set({}); }
 
 private:
-    Published<SessionHistoryEntries>& m_entries;
+    PublishedBy<SessionHistory, SessionHistoryEntries>& m_entries;
 };

@@ -4,7 +4,7 @@ using namespace std::chrono_literals;
 
 void StorageQueue::add(Job job)
 {
-    ++m_additions;
+    ++*m_additions;
     if (!job.key.isEmpty())
         std::erase_if(m_jobs, [&](const Waiting& other) { return other.key == job.key; });
     insert({std::move(job)});
@@ -16,6 +16,18 @@ void StorageQueue::dropWaiting()
     ++m_drops;
     m_jobs.clear();
     retryNow();
+}
+
+void StorageQueue::stop()
+{
+    m_runner.cancel();
+    m_jobs.clear();
+    failLoads(std::make_exception_ptr(NoAccessToken()));
+}
+
+bool StorageQueue::holds(const QString& key) const
+{
+    return std::ranges::find(m_jobs, key, &Waiting::key) != m_jobs.end();
 }
 
 void StorageQueue::retryNow()

@@ -30,8 +30,11 @@ public:
     void add(Job job);
     // Whether nothing was added behind the job that runs.
     bool isLast() const { return m_jobs.empty(); }
+    bool holds(const QString& key) const;
     // A request that is under way ends, but does not go again.
     void dropWaiting();
+    // Aborts it, too.
+    void stop();
     // Does not wait any longer for the network.
     void retryNow();
 
@@ -41,21 +44,24 @@ public:
     template <typename Result>
     Task<Result> load(std::function<Task<Result>(std::stop_token)> ask, std::stop_token stop)
     {
+        const std::weak_ptr<quint64> life = m_additions;
         for (;;) {
-            if (m_isFinishing) throw NoAccessToken();
+            if (life.expired() || m_isFinishing) throw NoAccessToken();
             if (m_outage) std::rethrow_exception(m_outage);
             const Promise<std::shared_ptr<Result>> answer;
             const auto additions = std::make_shared<quint64>();
+            const auto run = [this, ask, answer, additions, stop](
+                                 std::stop_token queueStop) -> Task<> {
+                if (stop.stop_requested()) co_return;
+                *additions = *m_additions;
+                answer.resolve(std::make_shared<Result>(co_await ask(queueStop)));
+            };
             m_loads.push_back(
-                {[this, ask, answer, additions, stop](std::stop_token queueStop) -> Task<> {
-                     if (stop.stop_requested()) co_return;
-                     *additions = m_additions;
-                     answer.resolve(std::make_shared<Result>(co_await ask(queueStop)));
-                 },
-                    [answer](std::exception_ptr failure) { answer.fail(failure); }});
+                {run, [answer](std::exception_ptr failure) { answer.fail(failure); }});
             start();
             const auto result = co_await answer.result(stop);
-            if (*additions == m_additions) co_return std::move(*result);
+            if (!life.expired() && !m_isFinishing && *additions == *m_additions)
+                co_return std::move(*result);
         }
     }
 
@@ -84,7 +90,7 @@ private:
     const Refused m_refused;
     std::deque<Waiting> m_jobs;
     std::deque<Load> m_loads; // go when no new job waits
-    quint64 m_additions = 0;
+    const std::shared_ptr<quint64> m_additions = std::make_shared<quint64>();
     quint64 m_drops = 0;
     std::exception_ptr m_outage; // since a job got no answer
     int m_failuresInARow = 0;

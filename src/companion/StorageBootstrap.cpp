@@ -1,0 +1,129 @@
+#include "StorageBootstrap.h"
+
+using namespace std::chrono_literals;
+
+const std::vector<StorageBootstrap::Step> StorageBootstrap::steps = {
+    {"Failed to sync challenges", &StorageBootstrap::loadChallenges},
+    {"Failed to sync projects", &StorageBootstrap::loadProjects},
+    {"Failed to sync server storage", &StorageBootstrap::loadSessionHistory},
+    {"Failed to sync screen question history", &StorageBootstrap::loadScreenQuestions},
+    {"Failed to sync server storage", &StorageBootstrap::loadWorkflowMemory},
+    {"Failed to sync server storage", &StorageBootstrap::loadWorkingContext},
+    {"Failed to sync user profile", &StorageBootstrap::loadUserProfile},
+};
+
+void StorageBootstrap::start(AccountStorage& account)
+{
+    stop();
+    m_firstAttempt = {};
+    isFinished.set(false);
+    m_job.start([this, &account](std::stop_token stop) { return run(account, stop); });
+}
+
+void StorageBootstrap::stop()
+{
+    m_job.cancel();
+    m_firstAttempt.resolve(false);
+}
+
+Task<bool> StorageBootstrap::hasChallengesAndProjects(std::stop_token stop) const
+{
+    return m_firstAttempt.result(stop);
+}
+
+Task<> StorageBootstrap::run(AccountStorage& account, std::stop_token stop)
+{
+    constexpr std::size_t neededFirst = 2;
+    std::vector<Step> missing = steps;
+    for (int attempt = 1;; ++attempt) {
+        std::vector<Step> failed;
+        bool isComplete = true;
+        for (std::size_t index = 0; index < missing.size(); ++index) {
+            const Step& step = missing[index];
+            try {
+                co_await (this->*step.load)(account, stop);
+            } catch (const std::exception& error) {
+                if (attempt == 1) logStorageFailure(step.failureText, error);
+                if (isWorthRepeating(error)) failed.push_back(step);
+                isComplete = false;
+            }
+            if (attempt == 1 && index + 1 == neededFirst) m_firstAttempt.resolve(isComplete);
+        }
+        missing = std::move(failed);
+        if (missing.empty()) break;
+        co_await m_clock.sleep(attempt <= 12 ? 5s : 60s, stop);
+    }
+    isFinished.set(true);
+}
+
+Task<> StorageBootstrap::loadChallenges(AccountStorage& account, std::stop_token stop)
+{
+    return m_challenges.load(account, stop);
+}
+
+Task<> StorageBootstrap::loadProjects(AccountStorage& account, std::stop_token stop)
+{
+    const auto ask = [&account](std::stop_token stop) -> Task<ProjectBundleResponse> {
+        co_return std::move(*co_await account.postAndRead(
+            StorageRoutes::projectsList, {}, [](auto bundle) { return bundle; }, stop));
+    };
+    auto bundle = co_await account.projects.load<ProjectBundleResponse>(ask, stop);
+    account.unloadedSessions.add(bundle.sessions);
+    m_memory.projects.applyServerProjects(std::move(bundle.projects), std::move(bundle.sessions),
+        std::move(bundle.planItems), std::move(bundle.liveRuns));
+    if (const auto sessionID = m_memory.projects.selectedSessionID())
+        co_await account.loadProjectMessages(*sessionID, m_memory.projects, stop);
+}
+
+Task<> StorageBootstrap::loadSessionHistory(AccountStorage& account, std::stop_token stop)
+{
+    const auto ask = [this, &account](std::stop_token stop) -> Task<SessionHistoryEntries> {
+        const auto clean = [known = m_memory.sessionHistory.entries()](auto reply) {
+            return normalizedSessionHistory(std::move(reply.entries), known);
+        };
+        co_return std::move(
+            *co_await account.postAndRead(StorageRoutes::sessionHistoryList, {}, clean, stop));
+    };
+    m_memory.sessionHistory.replace(
+        co_await account.sessionHistory.load<SessionHistoryEntries>(ask, stop));
+}
+
+Task<> StorageBootstrap::loadScreenQuestions(AccountStorage& account, std::stop_token stop)
+{
+    using Reply = EntriesResponse<ScreenQuestionHistoryEntry>;
+    const auto ask = [&account](std::stop_token stop) {
+        return account.post(StorageRoutes::screenQuestionHistoryList, {}, stop);
+    };
+    m_memory.screenQuestions.merge(
+        (co_await account.screenQuestions.load<Reply>(ask, stop)).entries);
+}
+
+Task<> StorageBootstrap::loadWorkflowMemory(AccountStorage& account, std::stop_token stop)
+{
+    using Reply = EntriesResponse<GeminiLiveWorkflowMemoryEntry>;
+    const auto ask = [&account](std::stop_token stop) {
+        return account.load(StorageRoutes::workflowMemoryList, stop);
+    };
+    const auto reply = co_await account.workflowMemory.load<Reply>(ask, stop);
+    account.storedWorkflowMemory = reply.entries;
+    m_callbacks.onWorkflowMemoryLoaded(reply.entries);
+}
+
+// These two load by themselves when a change has to be stored first.
+Task<> StorageBootstrap::loadWorkingContext(AccountStorage& account, std::stop_token stop)
+{
+    const auto ask = [this, &account](std::stop_token stop) -> Task<bool> {
+        co_await m_snapshots.loadWorkingContext(account, stop);
+        co_return true;
+    };
+    co_await account.workingContext.load<bool>(ask, stop);
+}
+
+Task<> StorageBootstrap::loadUserProfile(AccountStorage& account, std::stop_token stop)
+{
+    const auto ask = [this, &account](std::stop_token stop) -> Task<bool> {
+        co_await m_snapshots.loadUserProfile(account, stop);
+        co_return true;
+    };
+    co_await account.userProfile.load<bool>(ask, stop);
+}

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "ChallengeStorage.h"
+#include "SnapshotStorage.h"
+
+// Loads all that is stored for a user when the program starts or somebody signs in. What could not
+// be had is asked for again: for a minute every five seconds, then once a minute.
+class StorageBootstrap {
+public:
+    StorageBootstrap(CompanionMemory& memory, const StorageCallbacks& callbacks,
+        ChallengeStorage& challenges, SnapshotStorage& snapshots, Clock& clock)
+        : m_memory(memory)
+        , m_callbacks(callbacks)
+        , m_challenges(challenges)
+        , m_snapshots(snapshots)
+        , m_clock(clock)
+    {
+    }
+
+    void start(AccountStorage& account);
+    void stop();
+
+    // Waits for the first attempt to load challenges and projects. False when it failed.
+    Task<bool> hasChallengesAndProjects(std::stop_token stop) const;
+    // Everything was loaded or finally refused.
+    PublishedBy<StorageBootstrap, bool> isFinished;
+
+private:
+    struct Step {
+        const char* failureText;
+        Task<> (StorageBootstrap::*load)(AccountStorage&, std::stop_token);
+    };
+    static const std::vector<Step> steps;
+
+    Task<> run(AccountStorage& account, std::stop_token stop);
+    Task<> loadChallenges(AccountStorage& account, std::stop_token stop);
+    Task<> loadProjects(AccountStorage& account, std::stop_token stop);
+    Task<> loadSessionHistory(AccountStorage& account, std::stop_token stop);
+    Task<> loadScreenQuestions(AccountStorage& account, std::stop_token stop);
+    Task<> loadWorkflowMemory(AccountStorage& account, std::stop_token stop);
+    Task<> loadWorkingContext(AccountStorage& account, std::stop_token stop);
+    Task<> loadUserProfile(AccountStorage& account, std::stop_token stop);
+
+    CompanionMemory& m_memory;
+    const StorageCallbacks& m_callbacks;
+    ChallengeStorage& m_challenges;
+    SnapshotStorage& m_snapshots;
+    Clock& m_clock;
+    Promise<bool> m_firstAttempt;
+    TaskSlot m_job;
+};
