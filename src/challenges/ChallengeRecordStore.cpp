@@ -64,6 +64,7 @@ std::vector<ChallengeRecord> ChallengeRecordStore::loadAllRecords() const
 {
     std::vector<ChallengeRecord> records;
     if (m_directory.isEmpty()) return records;
+    QDir().mkpath(m_directory);
     for (const QFileInfo& file : recordFiles(m_directory))
         if (auto record = loadRecordFrom(file.filePath())) records.push_back(std::move(*record));
     return records;

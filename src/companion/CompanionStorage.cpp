@@ -55,7 +55,7 @@ void CompanionStorage::stop() { m_bootstrap.stop(); }
 
 void CompanionStorage::signOut()
 {
-    leaveAccount(std::nullopt);
+    leaveAccount(holdsDataOfAnotherUser() ? std::nullopt : m_services.account.storedAccessToken());
     m_memory.sessionHistory.clear();
     m_memory.workingContext.replaceSnapshot(std::nullopt);
     m_memory.userProfile.replaceSnapshot(std::nullopt);
