@@ -84,8 +84,11 @@ Task<QString> AccountStorage::accessToken(std::stop_token stop)
     } catch (const std::exception& error) {
         if (m_isCurrent) throw AccessTokenFailure(failureText(error).toStdString());
     }
-    // Another user may have signed in already.
-    if (m_isCurrent && m_services.account.storedUserID() != userID) token = std::nullopt;
+    // Another user may have signed in already. Their token is stored before their id.
+    if (m_isCurrent && token
+        && (m_services.account.storedUserID() != userID
+            || StoredSession::userIDFromAccessToken(*token).value_or(userID) != userID))
+        token = std::nullopt;
     if (!m_isCurrent) token = m_lastToken;
     if (!token) throw NoAccessToken();
     m_lastToken = token;
