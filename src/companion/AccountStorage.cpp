@@ -21,12 +21,11 @@ std::array<StorageQueue*, 7> AccountStorage::queues()
         &userProfile, &challenges};
 }
 
-Task<> AccountStorage::leave(std::optional<QString> lastToken, std::stop_token stop)
+void AccountStorage::leave(std::optional<QString> lastToken)
 {
     m_isCurrent = false;
     if (lastToken) m_lastToken = std::move(lastToken);
     for (StorageQueue* queue : {&workingContext, &userProfile, &challenges}) queue->stop();
-    co_await finish(stop);
 }
 
 Task<> AccountStorage::finish(std::stop_token stop)

@@ -39,8 +39,8 @@ public:
 
     // False when the user has signed out: then no reply may change what is in memory.
     bool isCurrent() const { return m_isCurrent; }
-    // Sends what waits of the user's work with the last token, once.
-    Task<> leave(std::optional<QString> lastToken, std::stop_token stop);
+    // From now on requests take the last token. Drops all but the user's work; then call finish().
+    void leave(std::optional<QString> lastToken);
     // Sends all that waits, once.
     Task<> finish(std::stop_token stop);
     // Drops what waits and empties the account on the server. What is added later waits for that.

@@ -68,8 +68,9 @@ void CompanionStorage::leaveAccount(std::optional<QString> lastToken)
     if (!m_account) return;
     const auto former = m_formerAccounts.emplace(m_formerAccounts.end());
     former->storage = std::move(m_account);
-    former->leaving.start([this, former, lastToken](std::stop_token stop) -> Task<> {
-        co_await former->storage->leave(lastToken, stop);
+    former->storage->leave(std::move(lastToken));
+    former->leaving.start([this, former](std::stop_token stop) -> Task<> {
+        co_await former->storage->finish(stop);
         former->end.resolve(true);
         m_formerAccounts.erase(former);
     });
