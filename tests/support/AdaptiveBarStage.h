@@ -90,6 +90,19 @@ struct AdaptiveBarStage : LiveSessionStage {
     }
 
     const AdaptiveBarState& shown() const { return bar.state(); }
+    AdaptiveBarManager::Services services()
+    {
+        return {.companion = companion,
+            .liveSession = *session,
+            .holdShortcut = holdShortcut,
+            .projects = projects,
+            .challenges = challenges,
+            .analytics = analytics,
+            .notifications = notifications,
+            .settings = settings,
+            .clock = clock,
+            .screens = [this] { return screens; }};
+    }
 
     FakeBarCompanion companion{*session};
     QuillfernProjectStore projects;
@@ -98,14 +111,5 @@ struct AdaptiveBarStage : LiveSessionStage {
     QuillfernAnalytics analytics{clientContext, http};
     Notifications notifications;
     AdaptiveBarScreens screens = {{.number = 1, .visibleFrame = QRectF(0, 0, 1920, 1080)}};
-    AdaptiveBarManager bar{{.companion = companion,
-        .liveSession = *session,
-        .holdShortcut = holdShortcut,
-        .projects = projects,
-        .challenges = challenges,
-        .analytics = analytics,
-        .notifications = notifications,
-        .settings = settings,
-        .clock = clock,
-        .screens = [this] { return screens; }}};
+    AdaptiveBarManager bar{services()};
 };

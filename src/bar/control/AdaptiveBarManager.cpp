@@ -443,6 +443,7 @@ void AdaptiveBarManager::showProjects()
 
 void AdaptiveBarManager::summarizeAndEndLiveSession()
 {
+    if (!state().liveControl.isRunning()) return;
     const LiveSessionState& session = m_services.liveSession.state();
     // A second click would stop the summary that the first one asked for.
     if (session.status() != GeminiLiveSessionStatus::Stopping) {

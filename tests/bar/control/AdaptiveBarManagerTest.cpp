@@ -51,6 +51,7 @@ TEST_F(AdaptiveBarManagerTest, EndsASessionWithItsSummary)
     EXPECT_EQ(shown().liveControl.latestSessionSummary->summaryText, "The editor works.");
     EXPECT_TRUE(shown().position.isVisible);
     bar.dismissSessionSummary();
+    bar.summarizeAndEndLiveSession(); // too late
     expectReadyToStart();
 }
 
@@ -272,16 +273,7 @@ TEST_F(AdaptiveBarManagerTest, KnowsItsPlaceAgain)
 {
     screens.push_back({.number = 7, .visibleFrame = QRectF(1920, 0, 1000, 1000)});
     bar.updatePositionFromWindowFrame({2170, 250}, screens[1]);
-    AdaptiveBarManager next({.companion = companion,
-        .liveSession = *session,
-        .holdShortcut = holdShortcut,
-        .projects = projects,
-        .challenges = challenges,
-        .analytics = analytics,
-        .notifications = notifications,
-        .settings = settings,
-        .clock = clock,
-        .screens = [this] { return screens; }});
+    const AdaptiveBarManager next(services());
     EXPECT_EQ(next.state().position.screenID, 7u);
     EXPECT_EQ(next.state().position.normalizedPosition, QPointF(0.25, 0.75));
 }
