@@ -141,18 +141,20 @@ function Summary({ summary, onCopy }: SummaryProps) {
                     <h1 class="title reading">{summary.titleText}</h1>
                     <p class="reading">{summary.summaryText}</p>
                 </div>
-                <div class="two-columns">
-                    {lists.map(({ title, items }) => (
-                        <section key={title}>
-                            <h2 class="strong">{title}</h2>
-                            <ul class="points reading">
-                                {items.map((item, index) => (
-                                    <li key={index}>{item}</li>
-                                ))}
-                            </ul>
-                        </section>
-                    ))}
-                </div>
+                {lists.length > 0 && (
+                    <div class="two-columns">
+                        {lists.map(({ title, items }) => (
+                            <section key={title}>
+                                <h2 class="strong">{title}</h2>
+                                <ul class="points reading">
+                                    {items.map((item, index) => (
+                                        <li key={index}>{item}</li>
+                                    ))}
+                                </ul>
+                            </section>
+                        ))}
+                    </div>
+                )}
             </Scroll>
             <footer class="actions last">
                 <Button look="main" onClick={close}>
