@@ -20,6 +20,23 @@ QString translatedName(const DesktopFile& values)
     return found == values.end() ? QString() : found->second;
 }
 
+// Only the main windows of a GTK program tell its id. All windows of one client of the server have
+// ids that begin alike.
+QByteArray propertyOfSiblings(
+    xcb_connection_t* connection, xcb_window_t window, xcb_atom_t property)
+{
+    const auto clientOf = [mask = xcb_get_setup(connection)->resource_id_mask](
+                              xcb_window_t any) { return any & ~mask; };
+    auto windows = clientWindows(connection);
+    std::ranges::copy(topLevelWindows(connection), std::back_inserter(windows));
+    for (const xcb_window_t other : windows) {
+        if (clientOf(other) != clientOf(window)) continue;
+        if (QByteArray value = windowProperty(connection, other, property); !value.isEmpty())
+            return value;
+    }
+    return {};
+}
+
 }
 
 QStringList InstalledApplications::standardFolders()
@@ -101,9 +118,12 @@ ApplicationIdentity InstalledApplications::ownerOf(const WindowLabels& labels) c
 ApplicationIdentity InstalledApplications::ownerOfWindow(
     xcb_connection_t* connection, quint32 window) const
 {
-    const QByteArray applicationId =
-        windowProperty(connection, window, atomNamed(connection, "_GTK_APPLICATION_ID"));
-    const auto classes = windowProperty(connection, window, XCB_ATOM_WM_CLASS).split('\0');
+    const QByteArray labels = windowProperty(connection, window, XCB_ATOM_WM_CLASS);
+    const auto classes = labels.split('\0');
+    const xcb_atom_t gtkId = atomNamed(connection, "_GTK_APPLICATION_ID");
+    QByteArray applicationId = windowProperty(connection, window, gtkId);
+    if (applicationId.isEmpty() && !labels.isEmpty())
+        applicationId = propertyOfSiblings(connection, window, gtkId);
     return ownerOf({.applicationId = QString::fromUtf8(applicationId),
         .instanceName = QString::fromUtf8(classes.value(0)),
         .className = QString::fromUtf8(classes.value(1))});

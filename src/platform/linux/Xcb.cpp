@@ -30,6 +30,15 @@ QByteArray windowProperty(xcb_connection_t* connection, xcb_window_t window, xcb
         xcb_get_property_value_length(reply.get())};
 }
 
+std::vector<xcb_window_t> topLevelWindows(xcb_connection_t* connection)
+{
+    const XcbReply<xcb_query_tree_reply_t> reply(xcb_query_tree_reply(
+        connection, xcb_query_tree(connection, rootWindow(connection)), nullptr));
+    if (!reply) return {};
+    const xcb_window_t* const first = xcb_query_tree_children(reply.get());
+    return {first, first + xcb_query_tree_children_length(reply.get())};
+}
+
 std::vector<xcb_window_t> clientWindows(xcb_connection_t* connection)
 {
     const QByteArray list = windowProperty(

@@ -38,6 +38,9 @@ uint32_t idProperty(xcb_connection_t* connection, xcb_window_t window, xcb_atom_
 // Whether a compositor draws the desktop.
 bool isDesktopComposed(xcb_connection_t* connection);
 
+// From bottom to top, those that aren't on the screen too.
+std::vector<xcb_window_t> topLevelWindows(xcb_connection_t* connection);
+
 // The windows that the window manager manages.
 std::vector<xcb_window_t> clientWindows(xcb_connection_t* connection);
 

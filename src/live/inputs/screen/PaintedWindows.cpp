@@ -3,24 +3,43 @@
 #include "WindowQueries.h"
 
 #include <set>
+#include <xcb/composite.h>
 
-PaintedWindows::PaintedWindows(xcb_connection_t* connection)
-    : m_connection(connection)
-    , m_isDesktopComposed(isDesktopComposed(connection)) // before this program asked for it
+PaintedWindows::PaintedWindows(xcb_connection_t* connection) : m_connection(connection)
 {
     xcb_discard_reply(connection, xcb_damage_query_version(connection, 1, 1).sequence);
     const uint32_t events = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY;
     xcb_change_window_attributes(connection, rootWindow(connection), XCB_CW_EVENT_MASK, &events);
+    if (isDesktopComposed(connection)) findRedirectedWindows();
+}
+
+// A compositor has had these painted already. It may have stepped back for a full-screen window,
+// and then there are none.
+void PaintedWindows::findRedirectedWindows()
+{
+    xcb_discard_reply(m_connection, xcb_composite_query_version(m_connection, 0, 4).sequence);
+    const auto windows = topLevelWindows(m_connection);
+    const auto geometries = askAll<xcb_get_geometry, xcb_get_geometry_reply>(m_connection, windows);
+    std::vector<std::pair<xcb_pixmap_t, xcb_void_cookie_t>> pixmaps;
+    for (const xcb_window_t window : windows) {
+        const xcb_pixmap_t pixmap = xcb_generate_id(m_connection);
+        pixmaps.emplace_back(
+            pixmap, xcb_composite_name_window_pixmap_checked(m_connection, window, pixmap));
+    }
+    for (size_t index = 0; index < windows.size(); ++index) {
+        const auto [pixmap, request] = pixmaps[index];
+        if (const XcbReply<xcb_generic_error_t> error{xcb_request_check(m_connection, request)})
+            continue;
+        xcb_free_pixmap(m_connection, pixmap);
+        if (const auto& geometry = geometries[index])
+            m_painted[windows[index]] = {geometry->width, geometry->height};
+    }
 }
 
 bool PaintedWindows::update(const Sizes& windows, bool isNeeded)
 {
     const bool isFirstLook = std::exchange(m_isFirstLook, false);
-    if (isFirstLook && m_isDesktopComposed) {
-        m_painted = windows;
-        return true;
-    }
-    // The redirection made all windows new at first.
+    // The redirection made all other windows new at first.
     if (!isFirstLook && !isNeeded) {
         readWindowChanges();
         return true;
@@ -59,6 +78,12 @@ bool PaintedWindows::readWindowChanges()
             const auto window = reinterpret_cast<const xcb_unmap_notify_event_t&>(*event).window;
             m_painted.erase(window);
             endProgress(window);
+        } else if (type
+            == XCB_CONFIGURE_NOTIFY) { // it may be back at its size before the next look
+            const auto& change = reinterpret_cast<const xcb_configure_notify_event_t&>(*event);
+            const auto painted = m_painted.find(change.window);
+            if (painted != m_painted.end() && painted->second != QSize(change.width, change.height))
+                m_painted.erase(painted);
         }
         hasChanged |= type == XCB_UNMAP_NOTIFY || type == XCB_CONFIGURE_NOTIFY;
     }

@@ -26,13 +26,13 @@ private:
         xcb_damage_damage_t damage; // what was painted since the last update
         xcb_xfixes_region_t painted;
     };
+    void findRedirectedWindows();
     bool readWindowChanges();
     void askToPaint(xcb_window_t window);
     bool isComplete(xcb_window_t window, const Progress& progress);
     void endProgress(xcb_window_t window);
 
     xcb_connection_t* m_connection;
-    const bool m_isDesktopComposed;
     bool m_isFirstLook = true;
     Sizes m_painted;
     std::map<xcb_window_t, Progress> m_painting;

@@ -22,11 +22,6 @@ bool isOwnProcess(qint64 process)
     return process == QCoreApplication::applicationPid();
 }
 
-std::vector<xcb_window_t> topLevelWindows(xcb_connection_t* connection)
-{
-    return childWindows(connection, std::array{rootWindow(connection)})[0];
-}
-
 }
 
 ScreenVisibility ScreenVisibility::of(const ScreenCaptureApplicationVisibilitySettings& settings)

@@ -7,6 +7,7 @@
 #include <QThread>
 
 #include <gtest/gtest.h>
+#include <xcb/composite.h>
 
 using enum ScreenCaptureApplicationVisibilityMode;
 
@@ -27,14 +28,28 @@ protected:
         // Away from the windows.
         xcb_warp_pointer(connection.get(), 0, rootWindow(connection.get()), 0, 0, 0, 0, 1279, 799);
         if (GetParam() != Desktop::ManagedAndComposed) return;
-        compositor.start("picom", {"--backend", "xrender", "--config", "/dev/null"});
-        if (!waitUntil([&] { return isDesktopComposed(connection.get()); }))
-            throw std::runtime_error("picom did not start");
+        startCompositor();
     }
     ~ScreenComposerTest() override
     {
         compositor.terminate();
         compositor.waitForFinished();
+    }
+
+    void startCompositor(const QStringList& options = {})
+    {
+        compositor.start(
+            "picom", QStringList{"--backend", "xrender", "--config", "/dev/null"} + options);
+        if (!waitUntil([&] { return isDesktopComposed(connection.get()); }))
+            throw std::runtime_error("picom did not start");
+    }
+
+    bool isRedirected(const QByteArray& window)
+    {
+        const xcb_pixmap_t pixmap = xcb_generate_id(connection.get());
+        const XcbReply<xcb_generic_error_t> error(xcb_request_check(connection.get(),
+            xcb_composite_name_window_pixmap_checked(connection.get(), window.toUInt(), pixmap)));
+        return !error;
     }
 
     QImage compose(const ScreenVisibility& visibility)
@@ -111,6 +126,41 @@ TEST_P(ScreenComposerTest, NeverShowsAHiddenApplication)
     const QByteArray panel = open.run("window Open 0 600 400 100 ff00ff00");
     secret.run("window - 10 10 50 50 ffff0000 in=" + panel);
     expectHidden("a part of another's window");
+}
+
+TEST_P(ScreenComposerTest, ForgetsWhatAWindowPaintedAtAnotherSize)
+{
+    open.run("window Open 100 100 300 200 ff00ff00");
+    secret.run("window Secret 500 500 10 10 ffff0000");
+    EXPECT_EQ(count(compose(hidingSecret), openColour), 60000);
+    open.run("freeze");
+    open.run("resize 100 100");
+    secret.run("window Secret 100 100 300 200 ffff0000");
+    secret.run("lower");
+    open.run("resize 300 200");
+    EXPECT_EQ(count(compose(hidingSecret), secretColour), 0);
+}
+
+TEST_P(ScreenComposerTest, TakesTheWindowsOfAGtkProgramForOneApplication)
+{
+    secret.run("window Editor 100 100 100 100 ffff0000 gtk=Secret");
+    secret.run("window Editor 300 300 100 100 ffff0000"); // a file chooser
+    EXPECT_EQ(count(compose(hidingSecret), secretColour), 0);
+    EXPECT_EQ(count(compose({ShowOnlySelectedApplications, {"Secret"}}), secretColour), 20000);
+}
+
+using UnredirectingCompositorTest = ScreenComposerTest;
+INSTANTIATE_TEST_SUITE_P(Desktops, UnredirectingCompositorTest, testing::Values(Desktop::Managed));
+
+TEST_P(UnredirectingCompositorTest, HidesAFullScreenApplicationInTheFirstImage)
+{
+    startCompositor({"--unredir-if-possible"});
+    const QByteArray covered = open.run("window Open 100 100 300 200 ff00ff00 menu");
+    ASSERT_TRUE(waitUntil([&] { return isRedirected(covered); }));
+    open.run("freeze");
+    secret.run("window Secret 0 0 1280 800 ffff0000 menu");
+    ASSERT_TRUE(waitUntil([&] { return !isRedirected(covered); }));
+    EXPECT_EQ(count(compose(hidingSecret), secretColour), 0);
 }
 
 TEST_P(ScreenComposerTest, ShowsWhatIsAllowed)

@@ -47,6 +47,20 @@ public:
             words >> place[0] >> place[1];
             xcb_configure_window(x(), m_window, XCB_CONFIG_WINDOW_X | XCB_CONFIG_WINDOW_Y, place);
         }
+        if (verb == "resize") {
+            uint32_t size[2] = {};
+            words >> size[0] >> size[1];
+            xcb_configure_window(
+                x(), m_window, XCB_CONFIG_WINDOW_WIDTH | XCB_CONFIG_WINDOW_HEIGHT, size);
+        }
+        if (verb == "lower") {
+            const uint32_t below = XCB_STACK_MODE_BELOW;
+            xcb_configure_window(x(), m_window, XCB_CONFIG_WINDOW_STACK_MODE, &below);
+        }
+        if (verb == "freeze") {
+            const uint32_t nothing = XCB_BACK_PIXMAP_NONE;
+            xcb_change_window_attributes(x(), m_window, XCB_CW_BACK_PIXMAP, &nothing);
+        }
         if (verb == "close") xcb_destroy_window(x(), m_window);
         if (verb == "focus")
             xcb_set_input_focus(x(), XCB_INPUT_FOCUS_NONE, m_window, XCB_CURRENT_TIME);
@@ -93,6 +107,12 @@ private:
             const std::string labels = className + '\0' + className + '\0';
             xcb_change_property(x(), XCB_PROP_MODE_REPLACE, m_window, XCB_ATOM_WM_CLASS,
                 XCB_ATOM_STRING, 8, uint32_t(labels.size()), labels.data());
+        }
+        if (options.contains("gtk")) {
+            const std::string& identifier = options.at("gtk");
+            xcb_change_property(x(), XCB_PROP_MODE_REPLACE, m_window,
+                atomNamed(x(), "_GTK_APPLICATION_ID"), atomNamed(x(), "UTF8_STRING"), 8,
+                uint32_t(identifier.size()), identifier.data());
         }
         if (options.contains("for")) {
             const xcb_window_t owner = windowIn("for");

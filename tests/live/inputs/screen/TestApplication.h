@@ -11,8 +11,9 @@ public:
     // One of these, for the window opened last where none is named:
     //   window <class, or - for none> <x> <y> <width> <height> <colour: aarrggbb> [options…]
     //     menu (unmanaged), shaped (a hole in the middle), translucent, unpainted,
-    //     in=<parent window>, for=<window that it is a dialog of>
-    //   title <text>, move <x> <y>, close, focus, keys
+    //     in=<parent window>, for=<window that it is a dialog of>, gtk=<application id>
+    //   title <text>, move <x> <y>, resize <width> <height>, lower, freeze (it paints no
+    //   more), close, focus, keys
     // Returns once the server has done it: the window's id, or for "keys" the keys that it got.
     QByteArray run(const QByteArray& command);
 
