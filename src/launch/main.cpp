@@ -1,5 +1,6 @@
 #include "CompanionAppDelegate.h"
 #include "LaunchArguments.h"
+#include "platform/Display.h"
 #include "platform/EndSignals.h"
 #include "webpanel/WebPanelEngine.h"
 
@@ -21,6 +22,10 @@ int main(int argc, char** argv)
         if (outcome == SingleInstance::Outcome::HandedOver) return 0;
         if (outcome == SingleInstance::Outcome::NoAnswer) {
             qWarning("⚠️ quillfern: It is running already, but doesn't answer");
+            return 1;
+        }
+        if (const QString problem = displayProblem(); !problem.isEmpty()) {
+            qWarning("⚠️ quillfern: %s", qPrintable(problem));
             return 1;
         }
     }

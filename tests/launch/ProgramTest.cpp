@@ -106,6 +106,29 @@ TEST_F(Program, EndsWithItsDisplay)
     expectCleanEnd();
 }
 
+TEST_F(Program, SaysInOneLineWhichDisplayItNeeds)
+{
+    const auto expectLine = [this](const char* display, const char* text) {
+        QProcessEnvironment environment = program.processEnvironment();
+        environment.insert("DISPLAY", display);
+        program.setProcessEnvironment(environment);
+        program.start(PROGRAM, QStringList());
+        EXPECT_TRUE(program.waitForFinished(10000));
+        EXPECT_EQ(program.exitStatus(), QProcess::NormalExit);
+        EXPECT_EQ(program.exitCode(), 1);
+        const QByteArray output = program.readAll();
+        EXPECT_EQ(output.count('\n'), 1);
+        EXPECT_THAT(output.toStdString(), testing::HasSubstr(text));
+    };
+    expectLine("", "There is no X11 display.");
+
+    const PrivateDisplay display;
+    QProcess tool;
+    tool.start("xrandr", {"--setmonitor", "XWAYLAND0", "1280/300x800/200+0+0", "screen"});
+    ASSERT_TRUE(tool.waitForFinished() && tool.exitCode() == 0);
+    expectLine(qgetenv("DISPLAY"), "This is a Wayland session");
+}
+
 TEST_F(Program, TestRunTouchesNothing)
 {
     QProcessEnvironment environment = program.processEnvironment();

@@ -1,0 +1,6 @@
+#pragma once
+
+#include <QString>
+
+// Tells in a sentence why the display doesn't serve this program. Empty when it does.
+QString displayProblem();
