@@ -4,7 +4,7 @@
 
 // What else is done with data that came from the server. To be set before anything is loaded.
 struct StorageCallbacks {
-    // LiveSessionManager::mergeWorkflowMemoryEntries
+    // LiveWorkflowMemory::merge
     std::function<void(const std::vector<GeminiLiveWorkflowMemoryEntry>&)> onWorkflowMemoryLoaded =
         [](const auto&) { };
     // There are challenges and a working context, and one of them is new: a plan of a challenge

@@ -144,7 +144,11 @@ public:
 
 class FakeCompanion : public LiveSessionCompanion {
 public:
-    std::optional<QString> userProfileText() const override { return userProfile; }
+    std::optional<QString> userProfileText() const override
+    {
+        if (onAnything) onAnything();
+        return userProfile;
+    }
     std::optional<QString> workingContextText() const override { return workingContext; }
     bool begin(const GeminiLiveDeepScreenAnalysisRequest&) override { return begin(); }
     bool begin(const GeminiLiveDeepThinkingRequest&) override { return begin(); }

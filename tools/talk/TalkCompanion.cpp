@@ -2,6 +2,7 @@
 
 #include "Terminal.h"
 #include "base/Failure.h"
+#include "live/session/ToolResults.h"
 
 void TalkCompanion::setBar(AdaptiveBarManager& bar, AdaptiveBarWindowManager& windows)
 {
@@ -38,7 +39,7 @@ Task<GeminiScreenAnalysisResult> TalkCompanion::read(ScreenQuestion question, st
 {
     const auto& frame = m_session->latestScreenAnalysisJPEGFrameData();
     question.imageData = frame ? *frame : co_await m_snapshots.captureJPEGFrame(6, stop);
-    question.responseLanguage = m_session->resolvedResponseLanguage();
+    question.responseLanguage = m_session->settings().resolvedResponseLanguage();
     const auto token = co_await m_account.validAccessToken(stop);
     const auto result = co_await m_screenAnalysis.analyze(question, token, stop);
     print("[screen] " + result.answerText);
@@ -54,11 +55,12 @@ Task<> TalkCompanion::answer(GeminiLiveDeepScreenAnalysisRequest request, std::s
             ScreenAnalysis, AdaptiveBarDeepThinkingProgressPhase::ReadingSources);
     try {
         const auto result = co_await read(question, stop);
-        m_session->finishDelegatedScreenAnalysis(request.id);
-        m_session->sendDelegatedScreenAnalysisResult(request.questionText, result, true);
+        if (m_session->screenAnalysis().finish(request.id))
+            m_session->screenAnalysis().sendResult(
+                delegatedScreenAnalysisResultText(request.questionText, result, true));
     } catch (const std::exception& error) {
-        m_session->finishDelegatedScreenAnalysis(request.id);
-        m_session->sendDelegatedScreenAnalysisStatus(failureText(error));
+        if (m_session->screenAnalysis().finish(request.id))
+            m_session->screenAnalysis().sendStatus(failureText(error));
     }
     if (m_bar) m_bar->clearDeepThinkingProgress(ScreenAnalysis);
 }

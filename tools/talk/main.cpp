@@ -123,16 +123,15 @@ int main(int argc, char** argv)
                                 QuillfernLiveProvider which, QuillfernLiveClientSetup setup) {
         return providers.makeClient(which, std::move(setup));
     };
-    LiveSessionManager session(
-        {.makeClient = makeClient,
-            .summarize =
-                [&](auto request, std::stop_token stop) {
-                    return summarize(summaries, account, request, stop);
-                },
-            .challenges = challenges,
-            .clientContext = context,
-            .settings = settings,
-            .clock = clock},
+    LiveSessionManager session({.makeClient = makeClient,
+                                   .summarize =
+                                       [&](auto request, std::stop_token stop) {
+                                           return summarize(summaries, account, request, stop);
+                                       },
+                                   .challenges = challenges,
+                                   .clientContext = context,
+                                   .settings = settings,
+                                   .clock = clock},
         {.microphone = microphone,
             .playback = playback,
             .screen = parser.isSet(noScreen) ? static_cast<LiveScreen&>(hiddenScreen) : realScreen,
@@ -171,8 +170,8 @@ int main(int argc, char** argv)
 
     if (const auto chosen = valueNamed<QuillfernLiveProvider>(parser.value(provider));
         chosen && chosen != state.liveProvider()) {
-        session.setCanSelectOpenAIRealtimeProvider(true);
-        session.selectLiveProvider(*chosen);
+        session.settings().setCanSelectOpenAIRealtimeProvider(true);
+        session.settings().selectLiveProvider(*chosen);
     }
 
     WebPanelEngine pages(PAGES, openInBrowser);

@@ -1,37 +1,27 @@
 #pragma once
 
-#include "DelegatedRequest.h"
-#include "LiveNativeContext.h"
-#include "LiveScreenSharing.h"
-#include "LiveSessionCompanion.h"
-#include "analytics/QuillfernClientContext.h"
-#include "challenges/ChallengeMilestoneManager.h"
+#include "LiveReconnectCoordinator.h"
+#include "LiveSessionOpening.h"
+#include "LiveSessionSummarizer.h"
+#include "LiveTools.h"
 
-// Hears the current connection, and takes what the model asks for to where it is shown or done.
+// Hears the current connection, and tells each event to whom it concerns.
 class LiveClientEvents : public QuillfernLiveClientListener {
 public:
-    struct Actions {
-        std::function<void(const QuillfernLiveClientError&)> connectionLost;
-        std::function<void(std::optional<double> secondsLeft)> connectionEnding;
-        std::function<void(const QString&)> resumptionHandleReceived;
-        // What only the model has seen; nothing when it ended its turn without telling.
-        std::function<void(const std::optional<GeminiLiveSessionContextSupplement>&)>
-            supplementReceived;
-    };
-
-    LiveClientEvents(const LiveSessionState& state, LiveSessionCompanion& companion, Clock& clock,
-        LiveConversation& conversation, const LiveScreenSharing& screen,
-        LiveSessionDisplay& display, ChallengeMilestoneManager& challenges, LiveUsageTracker& usage,
-        const QuillfernClientContext& clientContext, Actions actions);
-
-    DelegatedRequest screenAnalysis;
-    DelegatedRequest deepThinking;
-    // The work of an earlier connection is no longer waited for.
-    void forgetDelegatedWork();
-
-    // Deep thinking has just written the plan; the model would only write it again.
-    void suppressTodoPlanUpdatesForDeepThinkingHandoff();
-    void endPlanHandoff() { m_planHandoff.cancel(); }
+    LiveClientEvents(LiveSessionCompanion& companion, LiveUsageTracker& usage,
+        LiveConversation& conversation, LiveTools& tools, DelegatedWork& deepThinking,
+        LiveSessionOpening& opening, LiveReconnectCoordinator& reconnect,
+        LiveSessionSummarizer& summarizer)
+        : m_companion(companion)
+        , m_usage(usage)
+        , m_conversation(conversation)
+        , m_tools(tools)
+        , m_deepThinking(deepThinking)
+        , m_opening(opening)
+        , m_reconnect(reconnect)
+        , m_summarizer(summarizer)
+    {
+    }
 
 private:
     void onAudioData(const QByteArray& pcm16) override { m_conversation.handleModelAudio(pcm16); }
@@ -47,47 +37,74 @@ private:
     {
         m_conversation.handleModelProgress(kind);
     }
-    void onInterrupted() override;
-    void onModelTurnComplete() override;
+    void onInterrupted() override
+    {
+        if (m_conversation.handleInterruption()) m_deepThinking.endPlanProtection();
+    }
+    void onModelTurnComplete() override
+    {
+        if (!m_conversation.handleModelTurnComplete()) return;
+        m_deepThinking.endPlanProtection();
+        m_summarizer.supplementReceived(std::nullopt);
+    }
+
     void onError(const QuillfernLiveClientError& error) override
     {
-        m_actions.connectionLost(error);
+        m_opening.cancelStarterNudge();
+        m_reconnect.connectionLost(error);
     }
     void onGoAway(std::optional<double> secondsLeft) override
     {
-        m_actions.connectionEnding(secondsLeft);
+        m_opening.cancelStarterNudge();
+        m_reconnect.connectionEnding(secondsLeft);
     }
     void onSessionResumptionHandle(const QString& handle) override
     {
-        m_actions.resumptionHandleReceived(handle);
+        m_reconnect.setResumptionHandle(handle);
     }
 
-    void onGuideDirective(const GeminiQuillfernDirective& directive) override;
-    void onTodoPlanDirective(const GeminiLiveTodoPlanDirective& directive) override;
-    void onChallengeMilestoneDirective(const ChallengeMilestoneDirective& directive) override;
+    void onGuideDirective(const GeminiQuillfernDirective& card) override { m_tools.show(card); }
+    void onTodoPlanDirective(const GeminiLiveTodoPlanDirective& plan) override
+    {
+        m_tools.show(plan);
+    }
     void onAdaptiveBarQuickActionsDirective(
-        const GeminiLiveAdaptiveBarQuickActionsDirective& directive) override;
+        const GeminiLiveAdaptiveBarQuickActionsDirective& chips) override
+    {
+        m_tools.show(chips);
+    }
+    void onChallengeMilestoneDirective(const ChallengeMilestoneDirective& directive) override
+    {
+        m_tools.updateChallenge(directive);
+    }
+    Json onDeepScreenAnalysisRequest(const GeminiLiveDeepScreenAnalysisRequest& request) override
+    {
+        return m_tools.begin(request);
+    }
+    Json onDeepThinkingRequest(const GeminiLiveDeepThinkingRequest& request) override
+    {
+        return m_tools.begin(request);
+    }
     void onSessionContextSupplement(const GeminiLiveSessionContextSupplement& supplement) override
     {
-        m_actions.supplementReceived(supplement);
+        m_summarizer.supplementReceived(supplement);
     }
-    Json onDeepScreenAnalysisRequest(const GeminiLiveDeepScreenAnalysisRequest& request) override;
-    Json onDeepThinkingRequest(const GeminiLiveDeepThinkingRequest& request) override;
-    void onUsageSnapshot(const GeminiLiveUsageSnapshot& snapshot) override;
-    void onLatencyMetric(const QuillfernLiveLatencyMetric& metric) override;
 
-    DelegatedRequest::Conditions conditions();
-    Json recordToolCallReceived(const QString& toolName,
-        std::optional<GeminiLiveDeepThinkingIntent> intent, Json response) const;
+    void onUsageSnapshot(const GeminiLiveUsageSnapshot& snapshot) override
+    {
+        m_usage.recordSnapshot(snapshot);
+    }
+    void onLatencyMetric(const QuillfernLiveLatencyMetric& metric) override
+    {
+        m_companion.onLatencyMetric(metric);
+    }
 
-    const LiveSessionState& m_state;
     LiveSessionCompanion& m_companion;
-    LiveConversation& m_conversation;
-    const LiveScreenSharing& m_screen;
-    LiveSessionDisplay& m_display;
-    ChallengeMilestoneManager& m_challenges;
     LiveUsageTracker& m_usage;
-    const QuillfernClientContext& m_clientContext;
-    const Actions m_actions;
-    DelayedAction m_planHandoff; // pending while the model's plans are dropped
+    LiveConversation& m_conversation;
+    LiveTools& m_tools;
+    DelegatedWork& m_deepThinking;
+    LiveSessionOpening& m_opening;
+    LiveReconnectCoordinator& m_reconnect;
+    LiveSessionSummarizer& m_summarizer;
 };

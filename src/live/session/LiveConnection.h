@@ -1,6 +1,8 @@
 #pragma once
 
+#include "base/Clock.h"
 #include "base/Ids.h"
+#include "base/Localized.h"
 #include "live/providers/QuillfernLiveClient.h"
 
 // One connection to the model, with all that ends with it. Until it is made live it only remembers
@@ -21,11 +23,17 @@ public:
     LiveConnection(const LiveConnection&) = delete;
     LiveConnection& operator=(const LiveConnection&) = delete;
 
-    // Returns when the provider has confirmed it.
-    Task<> connect(std::optional<QString> sessionResumptionHandle, std::stop_token stop)
+    // Returns when the provider has confirmed it, and fails when that takes too long.
+    Task<> connect(
+        Clock& clock, std::optional<QString> sessionResumptionHandle, std::stop_token stop)
     {
-        isResumed = sessionResumptionHandle && !sessionResumptionHandle->isEmpty();
-        co_await m_client->connect(sessionResumptionHandle, stop);
+        Deadline deadline(clock, confirmationTimeLimit, stop);
+        try {
+            co_await m_client->connect(sessionResumptionHandle, deadline.token());
+        } catch (const Cancelled&) {
+            if (!deadline.hasPassed()) throw;
+            throw QuillfernLiveClientError(localized("The Live provider did not answer in time."));
+        }
         throwIfLost();
     }
     void throwIfLost() const
@@ -44,9 +52,10 @@ public:
     QuillfernLiveClient& client() const { return *m_client; }
 
     const QString id = newUuidText();
-    bool isResumed = false;
 
 private:
+    static constexpr std::chrono::seconds confirmationTimeLimit{20};
+
     void onError(const QuillfernLiveClientError& error) override
     {
         if (!m_firstError) m_firstError = std::make_exception_ptr(error);

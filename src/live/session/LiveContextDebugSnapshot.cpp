@@ -45,7 +45,7 @@ LiveContextDebugSnapshot liveContextDebugSnapshot(
     const LiveSessionManager& session, const LiveSessionManager::MakeClient& makeClient)
 {
     const LiveSessionState& state = session.state();
-    const QuillfernLiveClientSetup setup = session.nextSetup();
+    const QuillfernLiveClientSetup setup = session.setupText().forNextSession();
     const QuillfernLiveProvider provider = state.liveProvider();
     const Json payload = makeClient(provider, setup)->setupPayload();
     const bool isHandsFree = state.listeningMode() == GeminiLiveListeningMode::HandsFree;
@@ -54,7 +54,7 @@ LiveContextDebugSnapshot liveContextDebugSnapshot(
             {"Model", resolvedModelName(provider)}, {"Status", nameOfStatus(state.status().kind)},
             {"Listening mode", isHandsFree ? "hands-free" : "push-to-talk"},
             {"Activity detection", isHandsFree ? "server-automatic" : "client-managed"},
-            {"Response language", titleText(session.resolvedResponseLanguage())},
+            {"Response language", titleText(session.settings().resolvedResponseLanguage())},
             {"Session context load state", state.sessionContextLoadStatusText()}},
         .systemInstructionText =
             LiveContextDebugSnapshot::systemInstructionTextFrom(payload).value_or(

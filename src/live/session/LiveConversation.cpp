@@ -1,36 +1,32 @@
 #include "LiveConversation.h"
 
 #include "CurrentInformationRequest.h"
+#include "LivePrompts.h"
 #include "base/Localized.h"
 
 using namespace std::chrono_literals;
 using Phase = GeminiLiveInteractionPhase;
 using Speaker = GeminiLiveTranscriptSpeaker;
-using QuickAction = AdaptiveBarQuickActionResponseState;
+using Answer = AdaptiveBarQuickActionResponseState;
 
 namespace {
 
 constexpr auto thinkingIndicatorDelay = 800ms;
 constexpr auto thinkingTimeLimit = 90s;
-constexpr auto postPlaybackTime = 900ms; // a room's echo outlasts the voice
-constexpr auto playbackReportTime = 2s;
-constexpr int modelAudioBytesPerSecond = 24000 * 2;
 
 }
 
 LiveConversation::LiveConversation(LiveSessionState& state, Clock& clock,
-    LiveMicrophone& microphone, LivePlayback& playback, LiveUsageTracker& usage, Actions actions)
+    const LiveSessionInputs& inputs, LiveVoice& voice, LiveUsageTracker& usage,
+    std::function<void()> userActed)
     : m_state(state)
-    , m_clock(clock)
-    , m_microphone(microphone)
-    , m_playback(playback)
+    , m_inputs(inputs)
+    , m_voice(voice)
     , m_usage(usage)
-    , m_actions(std::move(actions))
+    , m_userActed(std::move(userActed))
     , m_transcripts(state, clock)
     , m_thinkingIndicator(clock, [this] { showWaiting(); })
     , m_thinkingTimeout(clock, [this] { giveUpWaiting(); })
-    , m_playbackWatchdog(clock, [this] { handleMissingPlaybackEnd(); })
-    , m_postPlaybackWindow(clock, [this] { updateMicrophoneSuppression(); })
 {
 }
 
@@ -44,17 +40,20 @@ void LiveConversation::beginConnection(QuillfernLiveClient* client)
 void LiveConversation::end()
 {
     beginConnection(nullptr);
-    m_playbackWatchdog.cancel();
-    m_postPlaybackWindow.cancel();
-    m_isPlaybackActive = m_isPlaybackExpected = m_isMicrophoneSuppressed = false;
-    m_queuedAudioEnd = {};
-    m_bargeIn.forget();
+    m_voice.reset();
 }
 
 void LiveConversation::appendUserText(const QString& text)
 {
     m_transcripts.appendChunk(text, Speaker::User);
     m_transcripts.completeEntry(Speaker::User);
+}
+
+void LiveConversation::sendCurrentScreenContext(const QString& reason) const
+{
+    const auto screen = m_inputs.screen.selectedScreen();
+    if (const auto application = m_inputs.currentApplicationContextText(screen))
+        m_turn.client->sendText(screenContextText(reason, *application));
 }
 
 // The microphone
@@ -65,17 +64,16 @@ void LiveConversation::setMicrophoneMuted(bool isMuted)
     m_state.isMicrophoneMuted.set(isMuted);
     if (hasChanged && m_state.isConnected()) {
         if (isMuted) {
-            m_bargeIn.forget();
+            m_voice.forgetInterruption();
             m_state.isUserSpeechActive.set(false);
             m_usage.recordPushToTalkEnded();
         } else {
-            if (isPushToTalk()) m_actions.cancelOpening();
             interruptModelOutputLocally();
             m_usage.recordPushToTalkStarted();
         }
-        m_actions.recordUserActivity();
+        m_userActed();
     }
-    m_microphone.setMicrophoneMuted(isMuted);
+    m_inputs.microphone.setMicrophoneMuted(isMuted);
 }
 
 void LiveConversation::setHandsFreePaused(bool isPaused)
@@ -88,7 +86,7 @@ void LiveConversation::setHandsFreePaused(bool isPaused)
     } else {
         if (!m_turn.isOutputActive) m_turn.isOutputSuppressed = false;
         m_turn.isSearchExpected = false;
-        m_bargeIn.forget();
+        m_voice.forgetInterruption();
     }
     setMicrophoneMuted(isPaused);
     setPhase(Phase::Listening);
@@ -97,11 +95,10 @@ void LiveConversation::setHandsFreePaused(bool isPaused)
 void LiveConversation::onAudioActivityStart()
 {
     if (!m_state.isConnected() || !isPushToTalk()) return;
-    m_actions.cancelOpening();
     m_state.isUserSpeechActive.set(true);
     m_turn.client->sendActivityStart();
     m_turn.hasSentActivityStart = true;
-    m_actions.sendCurrentScreenContext("user speech started");
+    sendCurrentScreenContext("user speech started");
     startUserTurnListening();
 }
 
@@ -117,7 +114,9 @@ void LiveConversation::onAudioActivityEnd()
 {
     if (!m_state.isConnected() || !isPushToTalk()) return;
     m_state.isUserSpeechActive.set(false);
-    if (std::exchange(m_turn.hasSentActivityStart, false)) m_turn.client->sendActivityEnd();
+    if (!std::exchange(m_turn.hasSentActivityStart, false)) return;
+    m_turn.client->sendActivityEnd();
+    m_thinkingIndicator.schedule(thinkingIndicatorDelay);
 }
 
 void LiveConversation::onAudioStreamEnd()
@@ -127,22 +126,16 @@ void LiveConversation::onAudioStreamEnd()
     m_turn.client->sendAudioStreamEnd();
 }
 
-// The user may speak over the model.
 void LiveConversation::onAudioSuppressed(double level, double seconds)
 {
     m_state.suppressedEchoAudioChunkCount.set(m_state.suppressedEchoAudioChunkCount() + 1);
-    const bool mayInterrupt = m_state.isConnected() && !isPushToTalk()
-        && !m_state.isMicrophoneMuted() && isVoiceAudible();
-    if (!mayInterrupt)
-        m_bargeIn.forget();
-    else if (m_bargeIn.hears(level, seconds))
-        interruptModelOutputLocally();
+    if (m_voice.isInterruptedBy(level, seconds)) interruptModelOutputLocally();
 }
 
 // The provider isn't told: it goes on, and the rest of its answer is dropped.
 void LiveConversation::interruptModelOutputLocally()
 {
-    if (!isVoiceAudible() && m_state.interactionPhase() != Phase::Speaking) return;
+    if (!m_voice.isAudible() && m_state.interactionPhase() != Phase::Speaking) return;
     if (m_turn.isOutputActive) m_turn.isOutputSuppressed = true;
     stopVoice();
     setPhase(Phase::Listening);
@@ -151,17 +144,20 @@ void LiveConversation::interruptModelOutputLocally()
 void LiveConversation::startUserTurnListening()
 {
     m_turn.isOver = false;
-    if (!m_state.isConnected() || isVoiceAudible()) return;
-    m_actions.recordUserActivity();
+    if (!m_state.isConnected() || m_voice.isAudible()) return;
+    m_userActed();
     setPhase(Phase::Listening);
-    m_thinkingIndicator.schedule(thinkingIndicatorDelay);
+    if (m_state.isUserSpeechActive()) // with the talk key; its end will tell
+        m_thinkingIndicator.cancel();
+    else
+        m_thinkingIndicator.schedule(thinkingIndicatorDelay);
 }
 
 // Requests
 
 void LiveConversation::beginRequest(RunningAnswer running, Phase phase)
 {
-    if (running == RunningAnswer::CutOff) silence();
+    if (running == RunningAnswer::CutOff) cutOffRunningAnswer();
     m_turn.isOver = false;
     m_turn.isSearchExpected = phase == Phase::Searching;
     m_thinkingIndicator.cancel();
@@ -169,21 +165,12 @@ void LiveConversation::beginRequest(RunningAnswer running, Phase phase)
     waitOn();
 }
 
-void LiveConversation::beginQuickAction()
+void LiveConversation::cutOffRunningAnswer()
 {
-    const bool isRunning = isAnswering();
     stopVoice();
-    m_turn.isOutputSuppressed = isRunning;
-    m_turn.quickAction =
-        isRunning ? QuickAction::SuppressingPreviousOutput : QuickAction::AwaitingResponse;
-    beginRequest(RunningAnswer::Leave);
-}
-
-bool LiveConversation::isAnswering() const
-{
-    const Phase phase = m_state.interactionPhase();
-    return m_turn.isOutputActive || m_isPlaybackActive || phase == Phase::Thinking
-        || phase == Phase::Searching || phase == Phase::Speaking;
+    m_turn.isOutputSuppressed = m_turn.isRunning;
+    m_turn.requestedAnswer =
+        m_turn.isRunning ? Answer::SuppressingPreviousOutput : Answer::AwaitingResponse;
 }
 
 void LiveConversation::showProgress(Phase phase)
@@ -197,13 +184,13 @@ void LiveConversation::waitOn() { m_thinkingTimeout.schedule(thinkingTimeLimit);
 void LiveConversation::silence()
 {
     stopVoice();
-    m_turn.isOutputActive = m_turn.isOutputSuppressed = false;
-    m_turn.quickAction = std::nullopt;
+    m_turn.isRunning = m_turn.isOutputActive = m_turn.isOutputSuppressed = false;
+    m_turn.requestedAnswer = std::nullopt;
 }
 
 void LiveConversation::showWaiting()
 {
-    if (!m_state.isConnected() || isVoiceAudible()
+    if (!m_state.isConnected() || m_voice.isAudible()
         || m_state.interactionPhase() != Phase::Listening)
         return;
     showProgress(m_turn.isSearchExpected ? Phase::Searching : Phase::Thinking);
@@ -215,7 +202,7 @@ void LiveConversation::giveUpWaiting()
     if (!m_state.isConnected() || (phase != Phase::Thinking && phase != Phase::Searching)) return;
     qInfo("⚠️ Gemini Live %s state timeout - no response received",
         phase == Phase::Thinking ? "thinking" : "searching");
-    m_turn.quickAction = std::nullopt;
+    m_turn.requestedAnswer = std::nullopt;
     m_turn.isSearchExpected = false;
     setPhase(Phase::Listening);
 }
@@ -231,42 +218,34 @@ void LiveConversation::cancelThinkingTimers()
 bool LiveConversation::isOutputIgnored() const
 {
     return m_state.isLivePaused() || m_turn.isOutputSuppressed
-        || m_turn.quickAction == QuickAction::SuppressingPreviousOutput;
+        || m_turn.requestedAnswer == Answer::SuppressingPreviousOutput;
 }
 
 bool LiveConversation::acceptOutput()
 {
     if (isOutputIgnored()) return false;
-    if (m_turn.quickAction == QuickAction::AwaitingResponse)
-        m_turn.quickAction = QuickAction::ReceivingResponse;
+    if (m_turn.requestedAnswer == Answer::AwaitingResponse)
+        m_turn.requestedAnswer = Answer::ReceivingResponse;
     return true;
 }
 
 void LiveConversation::handleModelAudio(const QByteArray& pcm16)
 {
     m_turn.isOver = false;
-    m_turn.isOutputActive = true;
+    m_turn.isRunning = m_turn.isOutputActive = true;
     if (!m_state.isConnected() || !acceptOutput()) return;
 
     m_turn.isSearchExpected = false;
     cancelThinkingTimers();
-    m_postPlaybackWindow.cancel();
-    setPlaybackActive(true);
-    m_isPlaybackExpected = true;
-    m_playback.enqueueAudio(pcm16);
+    m_voice.play(pcm16);
     m_state.receivedAudioChunkCount.set(m_state.receivedAudioChunkCount() + 1);
-    // Rounded up, or many short chunks would seem to end before they do.
-    const std::chrono::milliseconds length(
-        (pcm16.size() * 1000 + modelAudioBytesPerSecond - 1) / modelAudioBytesPerSecond);
-    m_queuedAudioEnd = std::max(m_queuedAudioEnd, m_clock.now()).addDuration(length);
-    watchPlayback();
     if (m_state.interactionPhase() != Phase::Speaking) setPhase(Phase::Speaking);
 }
 
 void LiveConversation::handleInputTranscript(const QString& text)
 {
     if (m_state.isLivePaused()) return;
-    if (isVoiceAudible()) { // the model's own voice
+    if (m_voice.isAudible()) { // the model's own voice
         m_state.suppressedEchoAudioChunkCount.set(m_state.suppressedEchoAudioChunkCount() + 1);
         return;
     }
@@ -278,7 +257,7 @@ void LiveConversation::handleInputTranscript(const QString& text)
 
 void LiveConversation::handleOutputTranscript(const QString& text)
 {
-    if (!m_turn.isOver) m_turn.isOutputActive = true;
+    if (!m_turn.isOver) m_turn.isRunning = m_turn.isOutputActive = true;
     if (m_turn.isOver ? isOutputIgnored() : !acceptOutput()) return;
     if (traitsOf(m_state.liveProvider()).transcribesWholeWords)
         m_transcripts.appendChunk(text, Speaker::Gemini);
@@ -293,6 +272,7 @@ void LiveConversation::handleOutputTranscript(const QString& text)
 void LiveConversation::handleModelProgress(GeminiLiveModelProgressKind kind)
 {
     m_turn.isOver = false;
+    m_turn.isRunning = true;
     const Phase phase = m_state.interactionPhase();
     if (!m_state.isConnected()
         || (phase != Phase::Listening && phase != Phase::Thinking && phase != Phase::Searching)
@@ -309,23 +289,23 @@ void LiveConversation::handleModelProgress(GeminiLiveModelProgressKind kind)
     waitOn();
 }
 
-void LiveConversation::handleInterruption()
+bool LiveConversation::handleInterruption()
 {
-    stopPlayback();
-    handleModelTurnComplete();
+    m_voice.stop();
+    return handleModelTurnComplete();
 }
 
 bool LiveConversation::handleModelTurnComplete()
 {
     m_turn.isOver = true;
     m_turn.isSearchExpected = false;
-    m_turn.isOutputActive = false;
+    m_turn.isRunning = m_turn.isOutputActive = false;
     m_turn.isOutputSuppressed = m_state.isLivePaused();
-    m_bargeIn.forget();
+    m_voice.forgetInterruption();
     m_transcripts.endModelText();
     if (m_state.isLivePaused()) return false;
 
-    const bool isAnswerAwaited = awaitsQuickActionAnswerAfterTurn();
+    const bool isAnswerAwaited = awaitsRequestedAnswerAfterTurn();
     m_transcripts.completeEntry(Speaker::Gemini);
     if (isAnswerAwaited) return false;
     cancelThinkingTimers();
@@ -333,19 +313,19 @@ bool LiveConversation::handleModelTurnComplete()
     return true;
 }
 
-// The turn that ends may be the one before the chip's.
-bool LiveConversation::awaitsQuickActionAnswerAfterTurn()
+// The turn that ends may be the one before.
+bool LiveConversation::awaitsRequestedAnswerAfterTurn()
 {
-    if (!m_turn.quickAction) return false;
-    const bool isAnswered = m_turn.quickAction == QuickAction::ReceivingResponse;
-    m_turn.quickAction = isAnswered ? std::nullopt : std::optional(QuickAction::AwaitingResponse);
+    if (!m_turn.requestedAnswer) return false;
+    const bool isAnswered = m_turn.requestedAnswer == Answer::ReceivingResponse;
+    m_turn.requestedAnswer = isAnswered ? std::nullopt : std::optional(Answer::AwaitingResponse);
     return !isAnswered;
 }
 
 void LiveConversation::returnToListeningAfterNonSpokenOutput()
 {
     const Phase phase = m_state.interactionPhase();
-    if (!m_state.isConnected() || !m_turn.isOutputActive || m_isPlaybackActive
+    if (!m_state.isConnected() || !m_turn.isOutputActive || m_voice.isPlaying()
         || (phase != Phase::Thinking && phase != Phase::Searching && phase != Phase::Speaking))
         return;
     cancelThinkingTimers();
@@ -355,76 +335,27 @@ void LiveConversation::returnToListeningAfterNonSpokenOutput()
 
 // Playback
 
-void LiveConversation::stopPlayback()
-{
-    m_playback.stopPlayback();
-    m_isPlaybackExpected = false;
-    m_queuedAudioEnd = {};
-    m_playbackWatchdog.cancel();
-    m_postPlaybackWindow.cancel();
-    setPlaybackActive(false);
-}
-
 void LiveConversation::stopVoice()
 {
-    stopPlayback();
+    m_voice.stop();
     cancelThinkingTimers();
-    m_bargeIn.forget();
     m_turn.isSearchExpected = false;
-}
-
-void LiveConversation::setPlaybackActive(bool isActive)
-{
-    m_isPlaybackActive = isActive;
-    updateMicrophoneSuppression();
-}
-
-void LiveConversation::updateMicrophoneSuppression()
-{
-    if (m_isMicrophoneSuppressed == isVoiceAudible()) return;
-    m_isMicrophoneSuppressed = isVoiceAudible();
-    m_microphone.setAudioOutputSuppressionActive(m_isMicrophoneSuppressed);
-}
-
-// Providers send faster than the voice speaks, so the end of what is queued counts.
-void LiveConversation::watchPlayback()
-{
-    const std::chrono::milliseconds rest(m_clock.now().msecsTo(m_queuedAudioEnd));
-    m_playbackWatchdog.schedule(
-        std::max<std::chrono::milliseconds>(playbackReportTime, rest + 500ms));
 }
 
 void LiveConversation::onPlaybackActivityChanged(bool isActive)
 {
-    if (!m_isPlaybackExpected) return;
+    if (!m_voice.handleActivity(isActive)) return;
     if (isActive) {
-        m_postPlaybackWindow.cancel();
         m_thinkingIndicator.cancel();
-        setPlaybackActive(true);
-        watchPlayback();
         if (m_state.isConnected() && m_state.interactionPhase() != Phase::Speaking)
             setPhase(Phase::Speaking);
-        return;
+    } else if (!m_turn.isOutputActive && m_state.interactionPhase() == Phase::Speaking) {
+        setPhase(Phase::Listening);
     }
-    m_playbackWatchdog.cancel();
-    if (!isPushToTalk() && !m_state.isMicrophoneMuted())
-        m_postPlaybackWindow.schedule(postPlaybackTime);
-    setPlaybackActive(false);
-    if (!m_turn.isOutputActive && m_state.interactionPhase() == Phase::Speaking)
-        setPhase(Phase::Listening);
-}
-
-// The end of the sound was never reported.
-void LiveConversation::handleMissingPlaybackEnd()
-{
-    setPlaybackActive(false);
-    if (m_state.isConnected() && m_state.interactionPhase() == Phase::Speaking)
-        setPhase(Phase::Listening);
 }
 
 void LiveConversation::onPlaybackError(const QString& message)
 {
     m_state.showMessage(localizedFormat("Live audio playback failed: %@", {message}));
-    m_playbackWatchdog.cancel();
-    setPlaybackActive(false);
+    m_voice.handleFailure();
 }

@@ -3,23 +3,15 @@
 #include "LiveSessionInputs.h"
 #include "LiveTranscripts.h"
 #include "LiveUsageTracker.h"
-#include "base/DelayedAction.h"
-#include "live/inputs/audio/BargeInDetector.h"
+#include "LiveVoice.h"
 #include "live/providers/QuillfernLiveClient.h"
 
-// The talk between the user and the model: whose turn it is, what of an answer is let through, and
-// when the microphone must not take the model's voice for the user's.
+// The talk between the user and the model: whose turn it is, and what of an answer is let through.
 class LiveConversation : public LiveMicrophone::Listener, public LivePlayback::Listener {
 public:
-    struct Actions {
-        std::function<void()> recordUserActivity;
-        // The user speaks before the program's own opening message was sent.
-        std::function<void()> cancelOpening;
-        std::function<void(const QString& reason)> sendCurrentScreenContext;
-    };
-
-    LiveConversation(LiveSessionState& state, Clock& clock, LiveMicrophone& microphone,
-        LivePlayback& playback, LiveUsageTracker& usage, Actions actions);
+    // `userActed` ends whatever waits for a silent user.
+    LiveConversation(LiveSessionState& state, Clock& clock, const LiveSessionInputs& inputs,
+        LiveVoice& voice, LiveUsageTracker& usage, std::function<void()> userActed);
 
     LiveTranscripts& transcripts() { return m_transcripts; }
     const LiveTranscripts& transcripts() const { return m_transcripts; }
@@ -32,25 +24,29 @@ public:
     void end();
 
     void setPhase(GeminiLiveInteractionPhase phase) { m_state.interactionPhase.set(phase); }
-    void appendUserText(const QString& text);
 
     // What the user does with the microphone
     void setMicrophoneMuted(bool isMuted);
     void setHandsFreePaused(bool isPaused);
 
-    // Before the program asks the model for an answer. The running answer is cut off, or left to
-    // speak to its end.
+    // Before the user asks for an answer without speaking: by a text, by a chip, by a button.
+    // `reason` tells the model why it learns what the user works in.
+    void userActed() const { m_userActed(); }
+    void appendUserText(const QString& text);
+    void sendCurrentScreenContext(const QString& reason) const;
+
+    // Before the program asks the model for an answer. The running answer is cut off, and what
+    // still comes of it isn't taken for the new one; or it is left to speak to its end.
     enum class RunningAnswer { CutOff, Leave };
     void beginRequest(RunningAnswer running,
         GeminiLiveInteractionPhase phase = GeminiLiveInteractionPhase::Thinking);
-    // The same for a chip: what remains of the running answer must not be taken for the new one.
-    void beginQuickAction();
     // Work that goes on elsewhere still keeps the user waiting.
     void showProgress(GeminiLiveInteractionPhase phase);
     void waitOn();
     void silence();
 
-    // Whether what the model does just now counts. A chip's answer begins with the first that does.
+    // Whether what the model does just now counts. An answer that was asked for begins with the
+    // first that does.
     bool isOutputIgnored() const;
     bool acceptOutput();
     void returnToListeningAfterNonSpokenOutput();
@@ -60,8 +56,8 @@ public:
     void handleInputTranscript(const QString& text);
     void handleOutputTranscript(const QString& text);
     void handleModelProgress(GeminiLiveModelProgressKind kind);
-    void handleInterruption();
-    // False while paused, and while the answer to a chip is still to come.
+    // These two are false while paused, and while the answer that was asked for is still to come.
+    bool handleInterruption();
     bool handleModelTurnComplete();
 
     void onAudioActivityStart() override;
@@ -78,49 +74,35 @@ private:
     struct Turn {
         QuillfernLiveClient* client = nullptr;
         bool hasSentActivityStart = false; // push-to-talk
-        bool isOutputActive = false;
+        bool isRunning = false; // the model has shown that it works on an answer
+        bool isOutputActive = false; // and has begun to speak
         bool isOutputSuppressed = false; // the rest of the current answer
         bool isOver = false; // what still comes of its transcript is only text
         bool isSearchExpected = false;
-        std::optional<AdaptiveBarQuickActionResponseState> quickAction;
+        std::optional<AdaptiveBarQuickActionResponseState> requestedAnswer;
     };
 
     bool isPushToTalk() const
     {
         return m_state.listeningMode() == GeminiLiveListeningMode::PushToTalk;
     }
-    bool isVoiceAudible() const { return m_isPlaybackActive || m_postPlaybackWindow.isPending(); }
-    bool isAnswering() const;
     void interruptModelOutputLocally();
     void startUserTurnListening();
-    void cancelThinkingTimers();
-    void stopPlayback();
+    void cutOffRunningAnswer();
     void stopVoice();
-    void watchPlayback();
-    void setPlaybackActive(bool isActive);
-    void updateMicrophoneSuppression();
-    bool awaitsQuickActionAnswerAfterTurn();
+    void cancelThinkingTimers();
+    bool awaitsRequestedAnswerAfterTurn();
     void showWaiting();
     void giveUpWaiting();
-    void handleMissingPlaybackEnd();
 
     LiveSessionState& m_state;
-    Clock& m_clock;
-    LiveMicrophone& m_microphone;
-    LivePlayback& m_playback;
+    const LiveSessionInputs& m_inputs;
+    LiveVoice& m_voice;
     LiveUsageTracker& m_usage;
-    const Actions m_actions;
+    const std::function<void()> m_userActed;
 
     LiveTranscripts m_transcripts;
     Turn m_turn;
-    bool m_isPlaybackActive = false;
-    bool m_isPlaybackExpected = false; // reports of what was stopped don't count
-    bool m_isMicrophoneSuppressed = false;
-    QDateTime m_queuedAudioEnd;
-    BargeInDetector m_bargeIn;
-
     DelayedAction m_thinkingIndicator;
     DelayedAction m_thinkingTimeout;
-    DelayedAction m_playbackWatchdog;
-    DelayedAction m_postPlaybackWindow;
 };

@@ -57,12 +57,11 @@ LiveReconnectCoordinator::LiveReconnectCoordinator(
 {
 }
 
-void LiveReconnectCoordinator::connectionLost(
-    const LiveConnection& connection, const QuillfernLiveClientError& error)
+void LiveReconnectCoordinator::connectionLost(const QuillfernLiveClientError& error)
 {
     if (!m_state.isConnected()) return;
     const QString message = QString::fromUtf8(error.what());
-    if (connection.isResumed
+    if (m_isResumed
         && (message.contains("code: 1007", Qt::CaseInsensitive)
             || message.contains("invalid argument", Qt::CaseInsensitive))) {
         qInfo("⚠️ %s resumed connection closed with invalid argument; clearing resumption handle "
@@ -140,7 +139,8 @@ Task<> LiveReconnectCoordinator::reconnect(std::stop_token stop)
         m_actions.giveUp(failure);
     } else {
         if (m_consecutiveRecoveries > 0) m_stabilityReset.schedule(stabilityTime);
-        m_actions.reconnected();
+        m_isResumed = m_resumptionHandle.has_value();
+        m_actions.reconnected(m_isResumed);
     }
 }
 
@@ -191,5 +191,6 @@ void LiveReconnectCoordinator::reset()
 {
     cancel();
     m_stabilityReset.cancel();
+    m_isResumed = false;
     m_consecutiveRecoveries = 0;
 }

@@ -15,7 +15,7 @@ public:
     struct Actions {
         // Replaces the connection. With a handle the provider goes on where it was.
         std::function<Task<>(std::optional<QString> resumptionHandle, std::stop_token)> connect;
-        std::function<void()> reconnected;
+        std::function<void(bool isResumed)> reconnected;
         std::function<void(std::exception_ptr reason)> giveUp;
     };
 
@@ -26,7 +26,7 @@ public:
     void setResumptionHandle(std::optional<QString> handle) { m_resumptionHandle = handle; }
 
     // These wait and reconnect, unless that is under way already.
-    void connectionLost(const LiveConnection& connection, const QuillfernLiveClientError& error);
+    void connectionLost(const QuillfernLiveClientError& error);
     void connectionEnding(std::optional<double> secondsLeft);
     // At once, and uncounted; for developers.
     void forceReconnect(const QString& source, const LiveConnection* connection);
@@ -48,6 +48,7 @@ private:
     const LiveUsageTracker& m_usage;
     const Actions m_actions;
     std::optional<QString> m_resumptionHandle;
+    bool m_isResumed = false; // the present connection
     int m_consecutiveRecoveries = 0;
     DelayedAction m_waiting;
     DelayedAction m_stabilityReset;

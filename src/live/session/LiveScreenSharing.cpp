@@ -5,15 +5,6 @@
 
 using namespace std::chrono_literals;
 
-LiveScreenSharing::LiveScreenSharing(LiveSessionState& state, Clock& clock, LiveScreen& screen,
-    std::function<void(const QByteArray&)> sendFrame)
-    : m_state(state)
-    , m_clock(clock)
-    , m_screen(screen)
-    , m_sendFrame(std::move(sendFrame))
-{
-}
-
 Task<> LiveScreenSharing::start(std::stop_token stop)
 {
     co_await m_screen.start(*this, stop);
@@ -40,7 +31,7 @@ void LiveScreenSharing::onJPEGFrame(const QByteArray& jpeg)
 {
     if (!m_state.isConnected() || m_state.isLivePaused()) return;
     m_latestFrame = jpeg;
-    m_sendFrame(jpeg);
+    m_conversation.client()->sendVideoFrame(jpeg);
     m_state.sentVideoFrameCount.set(m_state.sentVideoFrameCount() + 1);
     m_state.hasCurrentScreenAnalysisFrame.set(true);
     publishDebugInfo(jpeg.size());

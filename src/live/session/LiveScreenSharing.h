@@ -1,16 +1,19 @@
 #pragma once
 
-#include "LiveSessionInputs.h"
-#include "LiveSessionState.h"
-#include "base/DelayedAction.h"
+#include "LiveConversation.h"
 
 // Shows the user's screen to the live model. A capture that ends by itself is started once more;
 // the session goes on without.
 class LiveScreenSharing : private LiveScreen::Listener {
 public:
-    // Frames go to `sendFrame` while the session is connected and not paused.
     LiveScreenSharing(LiveSessionState& state, Clock& clock, LiveScreen& screen,
-        std::function<void(const QByteArray& jpeg)> sendFrame);
+        const LiveConversation& conversation)
+        : m_state(state)
+        , m_clock(clock)
+        , m_screen(screen)
+        , m_conversation(conversation)
+    {
+    }
 
     Task<> start(std::stop_token stop);
     void stop();
@@ -19,7 +22,6 @@ public:
     // What was seen is not to be read any more.
     void forgetFrame();
 
-    std::optional<SharedScreen> selectedScreen() const { return m_screen.selectedScreen(); }
     // The newest frame, for a careful reading.
     const std::optional<QByteArray>& latestScreenAnalysisJPEGFrameData() const
     {
@@ -35,7 +37,7 @@ private:
     LiveSessionState& m_state;
     Clock& m_clock;
     LiveScreen& m_screen;
-    const std::function<void(const QByteArray&)> m_sendFrame;
+    const LiveConversation& m_conversation;
     std::optional<QByteArray> m_latestFrame;
     TaskSlot m_recovery;
 };

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "live/values/DeepThinking.h"
+#include "live/values/LiveProvider.h"
 #include "live/values/ScreenAnalysis.h"
-#include "live/values/SessionStatus.h"
 #include "memory/GeminiLiveSessionHistoryEntry.h"
 
 // Knows the user, does the work that the live model hands on, and keeps what came of a session.

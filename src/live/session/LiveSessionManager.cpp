@@ -7,54 +7,39 @@
 
 using Status = GeminiLiveSessionStatus;
 using Phase = GeminiLiveInteractionPhase;
+using SummaryState = GeminiLiveSessionSummaryState;
 
 LiveSessionManager::LiveSessionManager(Services services, LiveSessionInputs inputs,
     LiveSessionDisplay& display, LiveSessionCompanion& companion)
     : m_services(std::move(services))
     , m_inputs(std::move(inputs))
     , m_companion(companion)
-    , m_settings(m_state, m_services.settings)
-    , m_usage(m_services.clock,
-          [this](const QString& name, const Json& properties) {
-              m_companion.onUsageEvent(name, properties);
+    , m_settings(m_state, m_services.settings, m_inputs.preferredLanguages,
+          {.restart = [this] { restartSession(); },
+              .recordUserActivity = [this] { recordUserActivity(); }})
+    , m_usage(m_state, m_services.clock, m_companion)
+    , m_voice(m_state, m_services.clock, m_inputs.microphone, m_inputs.playback)
+    , m_conversation(m_state, m_services.clock, m_inputs, m_voice, m_usage,
+          [this] {
+              m_opening.cancelGuideStart();
+              recordUserActivity();
           })
-    , m_conversation(m_state, m_services.clock, m_inputs.microphone, m_inputs.playback, m_usage,
-          {.recordUserActivity = [this] { recordUserActivity(); },
-              .cancelOpening = [this] { m_opening.cancelGuideStart(); },
-              .sendCurrentScreenContext =
-                  [this](const QString& reason) { m_requests.sendCurrentScreenContext(reason); }})
     , m_context(m_state, m_conversation.transcripts(), display)
-    , m_screen(m_state, m_services.clock, m_inputs.screen,
-          [this](const QByteArray& jpeg) { m_conversation.client()->sendVideoFrame(jpeg); })
-    , m_requests(m_state, m_conversation, m_context,
-          {.recordUserActivity = [this] { recordUserActivity(); },
-              .cancelOpening = [this] { m_opening.cancelGuideStart(); },
-              .currentApplicationContextText =
-                  [this] {
-                      return m_inputs.currentApplicationContextText(m_screen.selectedScreen());
-                  }})
+    , m_screen(m_state, m_services.clock, m_inputs.screen, m_conversation)
+    , m_requests(m_state, m_conversation, m_context)
     , m_opening(
           m_state, m_companion, m_settings, m_conversation, m_context, m_usage, m_services.clock)
-    , m_events(m_state, m_companion, m_services.clock, m_conversation, m_screen, display,
-          m_services.challenges, m_usage, m_services.clientContext,
-          {.connectionLost =
-                  [this](const auto& error) {
-                      m_opening.cancelStarterNudge();
-                      m_reconnect.connectionLost(*m_connection, error);
-                  },
-              .connectionEnding =
-                  [this](auto secondsLeft) {
-                      m_opening.cancelStarterNudge();
-                      m_reconnect.connectionEnding(secondsLeft);
-                  },
-              .resumptionHandleReceived =
-                  [this](const QString& handle) { m_reconnect.setResumptionHandle(handle); },
-              .supplementReceived =
-                  [this](const auto& supplement) { m_summarizer.supplementReceived(supplement); }})
+    , m_screenAnalysis(m_state, m_services.clock, m_conversation, DelegatedWork::screenAnalysis)
+    , m_deepThinking(m_state, m_services.clock, m_conversation, DelegatedWork::deepThinking)
+    , m_tools(m_state, display, m_companion, m_services.challenges, m_services.clientContext,
+          m_usage, m_conversation, m_screen, {m_screenAnalysis, m_deepThinking})
+    , m_workflowMemory(m_state, m_companion, m_services.clock)
+    , m_setupText(
+          m_state, m_settings, m_inputs, m_companion, m_services.challenges, m_context, m_usage)
     , m_reconnect(m_state, m_usage, m_services.clock,
           {.connect = [this](auto handle,
                           std::stop_token stop) { return connectReplacement(handle, stop); },
-              .reconnected = [this] { completeReconnect(); },
+              .reconnected = [this](bool isResumed) { completeReconnect(isResumed); },
               .giveUp =
                   [this](
                       std::exception_ptr reason) { endSessionAfterReconnectExhaustion(reason); }})
@@ -79,6 +64,8 @@ LiveSessionManager::LiveSessionManager(Services services, LiveSessionInputs inpu
                   [this](std::optional<int> seconds) {
                       m_state.idleAutoEndWarningRemainingSeconds.set(seconds);
                   }})
+    , m_events(m_companion, m_usage, m_conversation, m_tools, m_deepThinking, m_opening,
+          m_reconnect, m_summarizer)
 {
 }
 
@@ -105,8 +92,7 @@ void LiveSessionManager::restartSession()
     cancelStart();
     m_reconnect.cancel();
     m_opening.beginSession(LiveSessionOpening::StarterNudge::Suppressed);
-    handOverSessionHistoryEntry("restarted");
-    recordUsageSessionEnded("restarted");
+    recordEnd("restarted", History::Record);
     m_start.start([this](std::stop_token stop) {
         tearDownLiveStreams();
         return startLiveSession(stop);
@@ -115,16 +101,14 @@ void LiveSessionManager::restartSession()
 
 Task<> LiveSessionManager::startLiveSession(std::stop_token stop)
 {
-    if (!stop.stop_requested()) resetForStart();
-    if (stop.stop_requested()) throw Cancelled{}; // by somebody who was told
-    m_prefixOfStart = std::exchange(oneTimeOpeningPrefixForNextSessionContextText, std::nullopt);
-    const QString instructions = m_settings.effectiveSessionContextText(); // may change meanwhile
-    const auto contextText = setupContextText(m_prefixOfStart);
+    resetForStart();
     m_usage.reset(newUuidText());
+    const QString instructions = m_settings.effectiveSessionContextText(); // may change meanwhile
+    const auto setup = m_setupText.beginSession();
     try {
-        auto connection = std::make_unique<LiveConnection>(m_services.makeClient(
-            m_state.liveProvider(), clientSetup(contextText, m_settings.setupWorkflowID())));
-        co_await connection->connect(std::nullopt, stop);
+        auto connection =
+            std::make_unique<LiveConnection>(m_services.makeClient(m_state.liveProvider(), setup));
+        co_await connection->connect(m_services.clock, std::nullopt, stop);
         m_connection = std::move(connection);
         m_settings.setLoadedContextText(instructions);
         co_await m_screen.start(stop);
@@ -132,7 +116,7 @@ Task<> LiveSessionManager::startLiveSession(std::stop_token stop)
         m_connection->throwIfLost();
     } catch (const Cancelled&) {
         if (stop.stop_requested()) throw;
-        returnOpeningPrefix();
+        m_setupText.returnPrefix();
         tearDownLiveStreams();
         setStatus(Status::Disconnected);
         co_return;
@@ -140,7 +124,7 @@ Task<> LiveSessionManager::startLiveSession(std::stop_token stop)
         failSession(error);
         co_return;
     }
-    goLive(contextText.has_value());
+    goLive(!setup.sessionContextText.isEmpty());
 }
 
 void LiveSessionManager::resetForStart()
@@ -180,27 +164,126 @@ Task<> LiveSessionManager::startMicrophone(std::stop_token stop)
 
 void LiveSessionManager::goLive(bool hasSetupContext)
 {
-    m_prefixOfStart = std::nullopt;
-    m_usage.recordSessionStarted(
-        m_opening.currentTemplateAnalyticsProperties(), [this] { return m_state.isActive(); });
+    m_setupText.confirmSession();
+    m_usage.recordSessionStarted(m_opening.currentTemplateAnalyticsProperties());
     beginLiveConnection();
-    if (!m_state.isConnected()) return; // somebody who was told has stopped it
+    if (!m_state.isConnected()) return; // it was announced to end, once too often
     m_idleAutoEnd.schedule();
     // Opening the microphone counts as activity, which would cancel the nudge.
     m_opening.scheduleGuideStart(hasSetupContext);
     m_opening.scheduleStarterNudge();
 }
 
+// Connections
+
 void LiveSessionManager::beginLiveConnection()
 {
     m_conversation.beginConnection(&m_connection->client());
     m_conversation.setPhase(Phase::Listening);
-    const auto* const connection = m_connection.get();
     setStatus(Status::Connected);
-    if (m_connection.get() != connection || !m_state.isConnected()) return;
-    syncMicrophoneMuteWithListeningState();
+    setMicrophoneMuted(
+        m_state.isLivePaused() || m_state.listeningMode() == GeminiLiveListeningMode::PushToTalk);
     m_screen.requestFrame();
     m_connection->goLive(m_events);
+}
+
+// Leaves no connection behind when it fails.
+Task<> LiveSessionManager::connectReplacement(std::optional<QString> handle, std::stop_token stop)
+{
+    const QString instructions = m_settings.effectiveSessionContextText(); // may change meanwhile
+    const auto setup = m_setupText.forReplacement(
+        handle ? LiveSetupText::Replacement::Resumed : LiveSetupText::Replacement::Fresh);
+    if (stop.stop_requested()) throw Cancelled{}; // by somebody who was asked
+
+    m_opening.cancel();
+    m_screenAnalysis.forget();
+    m_deepThinking.forget();
+    m_conversation.beginConnection(nullptr);
+    m_conversation.setPhase(Phase::Connecting);
+    m_connection = nullptr;
+    setStatus(Status::Connecting);
+
+    auto connection =
+        std::make_unique<LiveConnection>(m_services.makeClient(m_state.liveProvider(), setup));
+    co_await connection->connect(m_services.clock, handle, stop);
+    if (!handle) m_settings.setLoadedContextText(instructions);
+    m_connection = std::move(connection);
+}
+
+void LiveSessionManager::completeReconnect(bool isResumed)
+{
+    m_state.showMessage(std::nullopt);
+    m_usage.recordReconnect();
+    m_isNextConnectedSoundSuppressed = true;
+    qInfo("ℹ️ %s reconnect succeeded mode=%s session_id=%s connection_id=%s",
+        qPrintable(titleText(m_state.liveProvider())), isResumed ? "resume" : "fresh",
+        qPrintable(m_usage.sessionID().value_or("nil")), qPrintable(m_connection->id));
+    beginLiveConnection();
+}
+
+void LiveSessionManager::endSessionAfterReconnectExhaustion(std::exception_ptr reason)
+{
+    const auto localSummary = m_summarizer.localSummary();
+    try {
+        std::rethrow_exception(reason);
+    } catch (const std::exception& error) {
+        if (!localSummary) return failSession(error);
+        qInfo("⚠️ Live reconnect exhausted (%s); ending session with saved memory: %s",
+            qPrintable(nameOf(m_state.liveProvider())), qPrintable(failureText(error)));
+        m_usage.recordSessionFailed(error);
+    }
+    m_summarizer.startAfterLostConnection(*localSummary);
+    beginSummary();
+}
+
+// Summary
+
+void LiveSessionManager::endSessionWithSummary()
+{
+    if (!m_state.isConnected()) return stop();
+    m_conversation.setMicrophoneMuted(true);
+    cancelStart();
+    m_reconnect.cancel();
+    m_opening.cancel();
+    m_idleAutoEnd.stop();
+    m_conversation.silence();
+    m_deepThinking.endPlanProtection();
+    m_summarizer.start();
+    m_conversation.client()->sendText(contextSupplementRequestText());
+    beginSummary();
+}
+
+void LiveSessionManager::beginSummary()
+{
+    m_state.latestSessionSummary.set(std::nullopt);
+    m_state.showMessage(std::nullopt);
+    m_state.sessionSummaryState.set({.phase = SummaryState::Summarizing});
+    m_conversation.setPhase(Phase::Thinking);
+    setStatus(Status::Stopping);
+}
+
+void LiveSessionManager::finishSummary(const LiveSessionSummarizer::Result& result)
+{
+    m_state.latestSessionSummary.set(result.summary);
+    if (result.updatesMemory) {
+        m_workflowMemory.learn(*result.summary);
+        if (!result.summary->profileFacts.empty())
+            m_companion.onUserProfileFacts(
+                result.summary->profileFacts, UserProfileProvenance::SessionSummary);
+    }
+    m_state.sessionSummaryState.set(result.summary
+            ? SummaryState{.phase = SummaryState::Available}
+            : SummaryState{.phase = SummaryState::Failed, .message = result.failureMessage});
+    stopLiveSession(result.endReason, result.closingMessage, History::Record);
+}
+
+void LiveSessionManager::clearSessionSummary()
+{
+    // Nobody else would end a session that waited for its summary.
+    if (m_state.status() == Status::Stopping) stop();
+    m_summarizer.cancel();
+    m_state.latestSessionSummary.set(std::nullopt);
+    m_state.sessionSummaryState.set({});
 }
 
 // Stop
@@ -222,27 +305,19 @@ void LiveSessionManager::discardSession()
 void LiveSessionManager::cancelStart()
 {
     m_start.cancel();
-    returnOpeningPrefix();
-}
-
-void LiveSessionManager::returnOpeningPrefix()
-{
-    auto prefix = std::exchange(m_prefixOfStart, std::nullopt);
-    if (!oneTimeOpeningPrefixForNextSessionContextText)
-        oneTimeOpeningPrefixForNextSessionContextText = std::move(prefix);
+    m_setupText.returnPrefix();
 }
 
 void LiveSessionManager::stopLiveSession(
     const QString& endReason, std::optional<QString> message, History history)
 {
-    if (m_state.sessionSummaryState().phase == GeminiLiveSessionSummaryState::Summarizing)
+    if (m_state.sessionSummaryState().phase == SummaryState::Summarizing)
         m_state.sessionSummaryState.set({});
     cancelStart();
     m_reconnect.cancel();
     m_summarizer.cancel();
     if (m_state.status() == Status::Disconnected) return;
-    if (history == History::Record) handOverSessionHistoryEntry(endReason);
-    recordUsageSessionEnded(endReason);
+    recordEnd(endReason, history);
     setStatus(Status::Stopping);
     tearDownLiveStreams();
     if (message) m_state.showMessage(message);
@@ -254,10 +329,9 @@ void LiveSessionManager::failSession(const std::exception& error)
     const QString message = failureText(error);
     qInfo("⚠️ Live session failed (%s): %s", qPrintable(nameOf(m_state.liveProvider())),
         qPrintable(message));
-    m_usage.recordSessionFailed(error, m_state.interactionPhase());
+    m_usage.recordSessionFailed(error);
     cancelStart();
-    handOverSessionHistoryEntry("failed");
-    recordUsageSessionEnded("failed");
+    recordEnd("failed", History::Record);
     tearDownLiveStreams();
     m_state.showMessage(message);
     setStatus(Status::failed(message));
@@ -275,8 +349,9 @@ void LiveSessionManager::tearDownLiveStreams()
     m_inputs.playback.setListener(nullptr);
     m_conversation.end();
     m_connection = nullptr;
-    m_events.forgetDelegatedWork();
-    m_events.endPlanHandoff();
+    m_screenAnalysis.forget();
+    m_deepThinking.forget();
+    m_deepThinking.endPlanProtection();
     m_usage.reset();
 
     m_state.currentAudioPowerLevel.set(0);
@@ -285,6 +360,25 @@ void LiveSessionManager::tearDownLiveStreams()
     m_state.isMicrophoneMuted.set(true);
     m_settings.setLoadedContextText({});
     m_conversation.setPhase(Phase::Idle);
+}
+
+void LiveSessionManager::recordEnd(const QString& endReason, History history)
+{
+    const auto startedAt = m_usage.sessionStartedAt();
+    const auto& summary = m_state.latestSessionSummary();
+    const bool hasContent =
+        (summary && summary->hasContent()) || !m_state.fullSessionTranscript().isEmpty();
+    if (startedAt && hasContent && history == History::Record) {
+        const QDateTime endedAt = m_services.clock.now();
+        m_companion.onSessionHistoryEntry({.id = QUuid::createUuid(),
+            .startedAt = *startedAt,
+            .endedAt = endedAt,
+            .durationSeconds = double(std::max<qint64>(0, startedAt->msecsTo(endedAt))) / 1000,
+            .endReason = endReason,
+            .summary = summary,
+            .transcriptEntries = m_state.fullSessionTranscript().entries()});
+    }
+    m_usage.recordSessionEnded(endReason);
 }
 
 void LiveSessionManager::setStatus(const Status& status)
@@ -301,64 +395,7 @@ void LiveSessionManager::setStatus(const Status& status)
     m_state.status.set(status);
 }
 
-void LiveSessionManager::handOverSessionHistoryEntry(const QString& endReason)
-{
-    if (!m_usage.sessionStartedAt()) return;
-    const QDateTime startedAt = *m_usage.sessionStartedAt();
-    const QDateTime endedAt = m_services.clock.now();
-    const GeminiLiveSessionHistoryEntry entry{.id = QUuid::createUuid(),
-        .startedAt = startedAt,
-        .endedAt = endedAt,
-        .durationSeconds = double(std::max<qint64>(0, startedAt.msecsTo(endedAt))) / 1000,
-        .endReason = endReason,
-        .summary = m_state.latestSessionSummary(),
-        .transcriptEntries = m_state.fullSessionTranscript().entries()};
-    const bool hasSummary = entry.summary && entry.summary->hasContent();
-    if (hasSummary || !entry.transcriptEntries.empty()) m_companion.onSessionHistoryEntry(entry);
-}
-
-void LiveSessionManager::recordUsageSessionEnded(const QString& endReason)
-{
-    m_usage.recordSessionEnded(endReason,
-        {.sentAudioChunks = m_state.sentAudioChunkCount(),
-            .sentVideoFrames = m_state.sentVideoFrameCount(),
-            .receivedAudioChunks = m_state.receivedAudioChunkCount(),
-            .suppressedEchoAudioChunks = m_state.suppressedEchoAudioChunkCount()});
-}
-
-// Commands
-
-void LiveSessionManager::applySessionContext(const QString& text,
-    std::optional<GeminiLiveSessionWorkflowID> workflow,
-    const LiveSessionSettings::SourceTemplate& source)
-{
-    const bool mustRestart = m_settings.applySessionContext(text, workflow, source);
-    recordUserActivity();
-    if (mustRestart) restartSession();
-}
-
-void LiveSessionManager::setCanSelectOpenAIRealtimeProvider(bool canSelect)
-{
-    if (m_settings.setCanSelectOpenAIRealtimeProvider(canSelect)) handleProviderChange();
-}
-
-void LiveSessionManager::selectLiveProvider(QuillfernLiveProvider provider)
-{
-    if (m_settings.selectLiveProvider(provider)) handleProviderChange();
-}
-
-void LiveSessionManager::handleProviderChange()
-{
-    m_reconnect.setResumptionHandle(std::nullopt);
-    if (m_state.isActive()) restartSession();
-}
-
-void LiveSessionManager::setResponseLanguagePreference(GeminiResponseLanguagePreference preference)
-{
-    const bool hasChanged =
-        m_settings.setResponseLanguagePreference(preference, m_inputs.preferredLanguages());
-    if (hasChanged && m_state.isActive()) restartSession();
-}
+// What the user does
 
 void LiveSessionManager::setLivePaused(bool isPaused)
 {
@@ -377,12 +414,6 @@ void LiveSessionManager::setLivePaused(bool isPaused)
         m_screen.requestFrame();
         m_opening.scheduleStarterNudge();
     }
-}
-
-void LiveSessionManager::syncMicrophoneMuteWithListeningState()
-{
-    setMicrophoneMuted(
-        m_state.isLivePaused() || m_state.listeningMode() == GeminiLiveListeningMode::PushToTalk);
 }
 
 void LiveSessionManager::recordUserActivity()

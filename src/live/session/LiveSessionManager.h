@@ -2,13 +2,10 @@
 
 #include "IdleAutoEndCoordinator.h"
 #include "LiveClientEvents.h"
-#include "LiveConnection.h"
-#include "LiveReconnectCoordinator.h"
 #include "LiveRequests.h"
-#include "LiveSessionOpening.h"
 #include "LiveSessionReporter.h"
-#include "LiveSessionSummarizer.h"
-#include "backend/GeminiScreenAnalysis.h"
+#include "LiveSetupText.h"
+#include "LiveWorkflowMemory.h"
 
 // The live voice session, one at a time: starts and stops it, keeps it alive over lost connections,
 // and ends it with a summary. Its duties have classes of their own; here they meet.
@@ -31,9 +28,6 @@ public:
 
     const LiveSessionState& state() const { return m_state; }
 
-    // Begins what the model of the next connection is told.
-    std::optional<QString> oneTimeOpeningPrefixForNextSessionContextText;
-
     void start();
     void restartSession();
     void stop();
@@ -41,120 +35,85 @@ public:
     void discardSession(); // leaves no trace in the history
     void clearSessionSummary();
 
-    void applySessionContext(const QString& text,
-        std::optional<GeminiLiveSessionWorkflowID> workflow = {},
-        const LiveSessionSettings::SourceTemplate& source = {});
-    void setCanSelectOpenAIRealtimeProvider(bool canSelect);
-    void selectLiveProvider(QuillfernLiveProvider provider);
-    void setResponseLanguagePreference(GeminiResponseLanguagePreference preference);
-    GeminiResolvedResponseLanguage resolvedResponseLanguage() const
-    {
-        return m_settings.resolvedResponseLanguage(m_inputs.preferredLanguages());
-    }
-
     void setLivePaused(bool isPaused);
     void setMicrophoneMuted(bool isMuted) { m_conversation.setMicrophoneMuted(isMuted); }
+    // The user is there, though silent.
     void recordUserActivity();
 
+    // Instructions, provider and language
+    LiveSessionSettings& settings() { return m_settings; }
+    const LiveSessionSettings& settings() const { return m_settings; }
     // Typed prompts, chips, next step and next card
     LiveRequests& requests() { return m_requests; }
-
-    // The model's requests for careful work, while the coordinator does it
-    bool isDelegatedScreenAnalysisCurrent(const QUuid& requestID) const;
-    bool isDelegatedDeepThinkingCurrent(const QUuid& requestID) const;
-    void finishDelegatedScreenAnalysis(const QUuid& requestID)
-    {
-        m_events.screenAnalysis.finish(requestID);
-    }
-    void finishDelegatedDeepThinking(const QUuid& requestID)
-    {
-        m_events.deepThinking.finish(requestID);
-    }
-    bool sendDelegatedScreenAnalysisStatus(const QString& text)
-    {
-        return m_requests.sendDelegatedStatus("[quillfern delegated screen analysis status]", text);
-    }
-    bool sendDelegatedDeepThinkingStatus(const QString& text)
-    {
-        return m_requests.sendDelegatedStatus("[quillfern delegated deep thinking status]", text);
-    }
-    bool sendDelegatedScreenAnalysisResult(
-        const QString& question, const GeminiScreenAnalysisResult& result, bool isModelRequested);
-    void updateDelegatedDeepThinkingProgress(
-        AdaptiveBarDeepThinkingProgressPhase phase, const QUuid& requestID);
-    void suppressTodoPlanUpdatesForDeepThinkingHandoff()
-    {
-        m_events.suppressTodoPlanUpdatesForDeepThinkingHandoff();
-    }
+    // What the companion does for the model
+    DelegatedWork& screenAnalysis() { return m_screenAnalysis; }
+    DelegatedWork& deepThinking() { return m_deepThinking; }
     const std::optional<QByteArray>& latestScreenAnalysisJPEGFrameData() const
     {
         return m_screen.latestScreenAnalysisJPEGFrameData();
     }
-
-    void clearWorkflowMemoryEntries(bool notify);
-    void mergeWorkflowMemoryEntries(const std::vector<GeminiLiveWorkflowMemoryEntry>& entries);
+    LiveWorkflowMemory& workflowMemory() { return m_workflowMemory; }
+    // What the next session is set up with
+    LiveSetupText& setupText() { return m_setupText; }
+    const LiveSetupText& setupText() const { return m_setupText; }
 
     // For developers
     void debugForceReconnect(const QString& source)
     {
         m_reconnect.forceReconnect(source, m_connection.get());
     }
-    // What a new session would be set up with.
-    QuillfernLiveClientSetup nextSetup() const;
 
 private:
     enum class History { Record, Discard };
 
-    // Start and stop
+    // Start
     Task<> startLiveSession(std::stop_token stop);
     void resetForStart();
     Task<> startMicrophone(std::stop_token stop);
     void goLive(bool hasSetupContext);
     void cancelStart();
-    void stopLiveSession(const QString& endReason, std::optional<QString> message, History history);
-    void tearDownLiveStreams();
-    void failSession(const std::exception& error);
-    void handleProviderChange();
-    void setStatus(const GeminiLiveSessionStatus& status);
-    void handOverSessionHistoryEntry(const QString& endReason);
-    void recordUsageSessionEnded(const QString& endReason);
 
     // Connections
-    QuillfernLiveClientSetup clientSetup(const std::optional<QString>& contextText,
-        std::optional<GeminiLiveSessionWorkflowID> workflow) const;
-    std::optional<QString> setupContextText(const std::optional<QString>& openingPrefix) const;
-    QString composedSessionInstructionsText() const;
-    Task<> connectReplacement(std::optional<QString> handle, std::stop_token stop);
-    void completeReconnect();
     void beginLiveConnection();
-    void returnOpeningPrefix();
+    Task<> connectReplacement(std::optional<QString> handle, std::stop_token stop);
+    void completeReconnect(bool isResumed);
     void endSessionAfterReconnectExhaustion(std::exception_ptr reason);
-    void syncMicrophoneMuteWithListeningState();
 
-    // Summary
+    // End
     void beginSummary();
     void finishSummary(const LiveSessionSummarizer::Result& result);
-    void applyWorkflowMemoryUpdate(const GeminiLiveSessionSummary& summary);
+    void stopLiveSession(const QString& endReason, std::optional<QString> message, History history);
+    void failSession(const std::exception& error);
+    void tearDownLiveStreams();
+    void recordEnd(const QString& endReason, History history);
+
+    void setStatus(const GeminiLiveSessionStatus& status);
 
     const Services m_services;
     const LiveSessionInputs m_inputs;
     LiveSessionReporter m_companion;
 
+    // Each uses those before it.
     LiveSessionState m_state;
     LiveSessionSettings m_settings;
     LiveUsageTracker m_usage;
+    LiveVoice m_voice;
     LiveConversation m_conversation;
     LiveNativeContext m_context;
     LiveScreenSharing m_screen;
     LiveRequests m_requests;
     LiveSessionOpening m_opening;
-    LiveClientEvents m_events;
+    DelegatedWork m_screenAnalysis;
+    DelegatedWork m_deepThinking;
+    LiveTools m_tools;
+    LiveWorkflowMemory m_workflowMemory;
+    LiveSetupText m_setupText;
     LiveReconnectCoordinator m_reconnect;
     LiveSessionSummarizer m_summarizer;
     IdleAutoEndCoordinator m_idleAutoEnd;
+    LiveClientEvents m_events;
 
     std::unique_ptr<LiveConnection> m_connection; // confirmed by the provider
-    std::optional<QString> m_prefixOfStart; // goes back when the start comes to nothing
     bool m_isNextConnectedSoundSuppressed = false;
     TaskSlot m_start;
 };

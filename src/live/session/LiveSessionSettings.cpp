@@ -40,9 +40,12 @@ std::optional<Enumeration> storedChoice(const Settings& settings, const QString&
 
 }
 
-LiveSessionSettings::LiveSessionSettings(LiveSessionState& state, Settings& settings)
+LiveSessionSettings::LiveSessionSettings(LiveSessionState& state, Settings& settings,
+    std::function<QStringList()> preferredLanguages, Actions actions)
     : m_state(state)
     , m_settings(settings)
+    , m_preferredLanguages(std::move(preferredLanguages))
+    , m_actions(std::move(actions))
 {
     const QString stored = settings.text(Key::geminiLiveSessionContextText);
     const QString text = firstCharacters(stored, contextCharacters);
@@ -86,7 +89,7 @@ LiveSessionSettings::LiveSessionSettings(LiveSessionState& state, Settings& sett
     updateLoadStatus();
 }
 
-bool LiveSessionSettings::applySessionContext(const QString& text,
+void LiveSessionSettings::applySessionContext(const QString& text,
     std::optional<GeminiLiveSessionWorkflowID> workflow, const SourceTemplate& source)
 {
     const QString previousText = effectiveSessionContextText();
@@ -110,11 +113,14 @@ bool LiveSessionSettings::applySessionContext(const QString& text,
     m_settings.set(Key::geminiLiveSessionWorkflowID, m_state.sessionContextWorkflowID());
     storeTemplate();
 
+    // A session must not go on by what was removed.
     const bool mustReset = m_loadState.shouldResetAfterClearing(
         previousText, effectiveSessionContextText(), m_state.isActive());
+    m_actions.recordUserActivity();
     if (mustReset) m_loadState.lastLoadedSessionContextText.clear();
     updateLoadStatus();
-    return mustReset;
+    m_actions.recordUserActivity();
+    if (mustReset) m_actions.restart();
 }
 
 void LiveSessionSettings::storeTemplate()
@@ -127,39 +133,40 @@ void LiveSessionSettings::storeTemplate()
         Key::geminiLiveSessionSourceTemplateSlug, m_state.sessionContextSourceTemplateSlug());
 }
 
-bool LiveSessionSettings::setCanSelectOpenAIRealtimeProvider(bool canSelect)
+void LiveSessionSettings::setCanSelectOpenAIRealtimeProvider(bool canSelect)
 {
-    if (canSelect == m_state.canSelectOpenAIRealtimeProvider()) return false;
+    if (canSelect == m_state.canSelectOpenAIRealtimeProvider()) return;
     m_state.canSelectOpenAIRealtimeProvider.set(canSelect);
     const auto stored = storedChoice<QuillfernLiveProvider>(m_settings, Key::quillfernLiveProvider);
-    const auto provider =
-        canSelect ? stored.value_or(QuillfernLiveProvider::Gemini) : QuillfernLiveProvider::Gemini;
-    if (provider == m_state.liveProvider()) return false;
-    m_state.liveProvider.set(provider);
-    return true;
+    setProvider(
+        canSelect ? stored.value_or(QuillfernLiveProvider::Gemini) : QuillfernLiveProvider::Gemini);
 }
 
-bool LiveSessionSettings::selectLiveProvider(QuillfernLiveProvider provider)
+void LiveSessionSettings::selectLiveProvider(QuillfernLiveProvider provider)
 {
     if (!m_state.canSelectOpenAIRealtimeProvider()) provider = QuillfernLiveProvider::Gemini;
-    if (provider == m_state.liveProvider()) return false;
+    if (provider == m_state.liveProvider()) return;
     m_settings.set(Key::quillfernLiveProvider, provider);
-    m_state.liveProvider.set(provider);
-    return true;
+    setProvider(provider);
 }
 
-bool LiveSessionSettings::setResponseLanguagePreference(
-    GeminiResponseLanguagePreference preference, const QStringList& preferredLanguages)
+void LiveSessionSettings::setProvider(QuillfernLiveProvider provider)
 {
-    if (preference == m_state.responseLanguagePreference()) return false;
-    const auto previous = resolvedResponseLanguage(preferredLanguages);
+    if (provider == m_state.liveProvider()) return;
+    m_state.liveProvider.set(provider);
+    if (m_state.isActive()) m_actions.restart();
+}
+
+void LiveSessionSettings::setResponseLanguagePreference(GeminiResponseLanguagePreference preference)
+{
+    if (preference == m_state.responseLanguagePreference()) return;
+    const auto previous = resolvedResponseLanguage();
     m_settings.set(Key::geminiResponseLanguagePreference, preference);
     m_state.responseLanguagePreference.set(preference);
-    return resolvedResponseLanguage(preferredLanguages) != previous;
+    if (m_state.isActive() && resolvedResponseLanguage() != previous) m_actions.restart();
 }
 
-GeminiResolvedResponseLanguage LiveSessionSettings::resolvedResponseLanguage(
-    const QStringList& preferredLanguages) const
+GeminiResolvedResponseLanguage LiveSessionSettings::resolvedResponseLanguage() const
 {
     switch (m_state.responseLanguagePreference()) {
     case GeminiResponseLanguagePreference::English:
@@ -169,7 +176,7 @@ GeminiResolvedResponseLanguage LiveSessionSettings::resolvedResponseLanguage(
     case GeminiResponseLanguagePreference::Automatic:
         break;
     }
-    return automaticResponseLanguage(preferredLanguages);
+    return automaticResponseLanguage(m_preferredLanguages());
 }
 
 QString LiveSessionSettings::effectiveSessionContextText() const

@@ -15,22 +15,22 @@ public:
         std::optional<QString> launchID;
     };
 
+    struct Actions {
+        std::function<void()> restart; // for a choice that needs a new connection
+        std::function<void()> recordUserActivity;
+    };
+
     // Restores the stored choices. The stored provider waits for the permission to use it.
-    LiveSessionSettings(LiveSessionState& state, Settings& settings);
+    LiveSessionSettings(LiveSessionState& state, Settings& settings,
+        std::function<QStringList()> preferredLanguages, Actions actions);
 
-    // True when a running session must start anew, for it works by what was removed.
-    bool applySessionContext(const QString& text,
-        std::optional<GeminiLiveSessionWorkflowID> workflow, const SourceTemplate& source);
-
-    // Both are true when the provider has changed.
-    bool setCanSelectOpenAIRealtimeProvider(bool canSelect);
-    bool selectLiveProvider(QuillfernLiveProvider provider);
-
-    // True when the language itself has changed.
-    bool setResponseLanguagePreference(
-        GeminiResponseLanguagePreference preference, const QStringList& preferredLanguages);
-    GeminiResolvedResponseLanguage resolvedResponseLanguage(
-        const QStringList& preferredLanguages) const;
+    void applySessionContext(const QString& text,
+        std::optional<GeminiLiveSessionWorkflowID> workflow = {},
+        const SourceTemplate& source = {});
+    void setCanSelectOpenAIRealtimeProvider(bool canSelect);
+    void selectLiveProvider(QuillfernLiveProvider provider);
+    void setResponseLanguagePreference(GeminiResponseLanguagePreference preference);
+    GeminiResolvedResponseLanguage resolvedResponseLanguage() const;
 
     // The instructions as configured; empty without any.
     QString effectiveSessionContextText() const;
@@ -47,10 +47,13 @@ public:
     bool isSorvellaDemoModeEnabled = false;
 
 private:
+    void setProvider(QuillfernLiveProvider provider);
     void storeTemplate();
     void updateLoadStatus();
 
     LiveSessionState& m_state;
     Settings& m_settings;
+    const std::function<QStringList()> m_preferredLanguages;
+    const Actions m_actions;
     GeminiLiveSessionContextLoadState m_loadState;
 };

@@ -38,20 +38,19 @@ void LiveUsageTracker::reset(std::optional<QString> nextSessionID)
     m_reconnectCount = m_snapshotSequence = 0;
 }
 
-void LiveUsageTracker::recordSessionStarted(
-    const std::optional<Json>& projectTemplateProperties, std::function<bool()> isSessionActive)
+void LiveUsageTracker::recordSessionStarted(const std::optional<Json>& projectTemplateProperties)
 {
     m_sessionStartedAt = m_clock.now();
     m_pushToTalkStartedAt = std::nullopt;
     m_reconnectCount = m_snapshotSequence = 0;
     emitEvent("gemini_live_session_started", Json::object());
     if (projectTemplateProperties)
-        m_onUsageEvent("project_template_session_started", *projectTemplateProperties);
+        m_companion.onUsageEvent("project_template_session_started", *projectTemplateProperties);
 
-    m_heartbeat.start([this, isSessionActive](std::stop_token stop) -> Task<> {
+    m_heartbeat.start([this](std::stop_token stop) -> Task<> {
         for (;;) {
             co_await m_clock.sleep(heartbeatInterval, stop);
-            if (!isSessionActive()) co_return;
+            if (!m_state.isActive()) co_return;
             emitEvent("gemini_live_session_heartbeat",
                 {{"elapsed_seconds", wholeSecondsBetween(*m_sessionStartedAt, m_clock.now())}});
         }
@@ -72,32 +71,33 @@ void LiveUsageTracker::recordPushToTalkEnded()
             {{"duration_seconds", wholeSecondsBetween(start, m_clock.now())}});
 }
 
-std::optional<qint64> LiveUsageTracker::nextSnapshotSequence()
+void LiveUsageTracker::recordSnapshot(const GeminiLiveUsageSnapshot& snapshot)
 {
-    return m_sessionID ? std::optional(++m_snapshotSequence) : std::nullopt;
+    if (m_sessionID)
+        m_companion.onUsageEvent("gemini_live_usage_snapshot",
+            snapshot.analyticsProperties(*m_sessionID, ++m_snapshotSequence));
 }
 
-void LiveUsageTracker::recordSessionFailed(
-    const std::exception& error, GeminiLiveInteractionPhase phase)
+void LiveUsageTracker::recordSessionFailed(const std::exception& error)
 {
     const auto* tokenError = dynamic_cast<const LiveSessionTokenProviderError*>(&error);
-    Json properties{{"phase", nameOfPhase(phase)},
+    Json properties{{"phase", nameOfPhase(m_state.interactionPhase())},
         {"error_category", tokenError ? "token_provider" : "runtime"}};
     if (tokenError && tokenError->statusCode) properties["status_code"] = *tokenError->statusCode;
     emitEvent("gemini_live_session_failed", std::move(properties));
 }
 
-void LiveUsageTracker::recordSessionEnded(const QString& reason, const Counters& counters)
+void LiveUsageTracker::recordSessionEnded(const QString& reason)
 {
     if (m_sessionStartedAt) {
         recordPushToTalkEnded();
         emitEvent("gemini_live_session_ended",
             {{"duration_seconds", wholeSecondsBetween(*m_sessionStartedAt, m_clock.now())},
                 {"end_reason", toJson(reason)}, {"reconnect_count", m_reconnectCount},
-                {"audio_chunk_count", counters.sentAudioChunks},
-                {"screen_frame_count", counters.sentVideoFrames},
-                {"received_audio_chunk_count", counters.receivedAudioChunks},
-                {"suppressed_echo_audio_chunk_count", counters.suppressedEchoAudioChunks}});
+                {"audio_chunk_count", m_state.sentAudioChunkCount()},
+                {"screen_frame_count", m_state.sentVideoFrameCount()},
+                {"received_audio_chunk_count", m_state.receivedAudioChunkCount()},
+                {"suppressed_echo_audio_chunk_count", m_state.suppressedEchoAudioChunkCount()}});
     }
     reset();
 }
@@ -105,5 +105,5 @@ void LiveUsageTracker::recordSessionEnded(const QString& reason, const Counters&
 void LiveUsageTracker::emitEvent(const char* name, Json properties) const
 {
     if (m_sessionID) properties["session_id"] = toJson(*m_sessionID);
-    m_onUsageEvent(name, properties);
+    m_companion.onUsageEvent(name, properties);
 }

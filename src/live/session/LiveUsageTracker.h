@@ -1,40 +1,31 @@
 #pragma once
 
+#include "LiveSessionCompanion.h"
+#include "LiveSessionState.h"
 #include "base/Clock.h"
-#include "base/JsonRecord.h"
-#include "live/values/SessionStatus.h"
+#include "live/values/GeminiLiveUsageSnapshot.h"
 
 // Measures a live session and reports it as named events.
 class LiveUsageTracker {
 public:
-    using OnUsageEvent = std::function<void(const QString& name, const Json& properties)>;
-    struct Counters {
-        qint64 sentAudioChunks = 0;
-        qint64 sentVideoFrames = 0;
-        qint64 receivedAudioChunks = 0;
-        qint64 suppressedEchoAudioChunks = 0;
-    };
-
-    LiveUsageTracker(Clock& clock, OnUsageEvent onUsageEvent)
-        : m_clock(clock)
-        , m_onUsageEvent(std::move(onUsageEvent))
+    LiveUsageTracker(const LiveSessionState& state, Clock& clock, LiveSessionCompanion& companion)
+        : m_state(state)
+        , m_clock(clock)
+        , m_companion(companion)
     {
     }
 
     // Forgets the last session and names the next one, which has not started yet.
     void reset(std::optional<QString> nextSessionID = std::nullopt);
 
-    // `isSessionActive` ends the heartbeat when it turns false.
-    void recordSessionStarted(const std::optional<Json>& projectTemplateProperties,
-        std::function<bool()> isSessionActive);
+    void recordSessionStarted(const std::optional<Json>& projectTemplateProperties);
     void recordPushToTalkStarted();
     void recordPushToTalkEnded();
     void recordReconnect() { ++m_reconnectCount; }
-    // The number of the next usage snapshot; none without a session.
-    std::optional<qint64> nextSnapshotSequence();
-    void recordSessionFailed(const std::exception& error, GeminiLiveInteractionPhase phase);
+    void recordSnapshot(const GeminiLiveUsageSnapshot& snapshot);
+    void recordSessionFailed(const std::exception& error);
     // Reports only a session that had started, and forgets it.
-    void recordSessionEnded(const QString& reason, const Counters& counters);
+    void recordSessionEnded(const QString& reason);
 
     const std::optional<QString>& sessionID() const { return m_sessionID; }
     const std::optional<QDateTime>& sessionStartedAt() const { return m_sessionStartedAt; }
@@ -42,8 +33,9 @@ public:
 private:
     void emitEvent(const char* name, Json properties) const;
 
+    const LiveSessionState& m_state;
     Clock& m_clock;
-    OnUsageEvent m_onUsageEvent;
+    LiveSessionCompanion& m_companion;
     std::optional<QString> m_sessionID;
     std::optional<QDateTime> m_sessionStartedAt;
     std::optional<QDateTime> m_pushToTalkStartedAt;

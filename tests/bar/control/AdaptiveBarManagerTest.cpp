@@ -208,7 +208,7 @@ TEST_F(AdaptiveBarManagerTest, OffersWaysToStart)
     bar.toggleLiveSession();
     EXPECT_EQ(companion.log, QStringList{"web page"});
 
-    session->applySessionContext("Do this", {}, {.name = "Garden", .slug = "garden"});
+    session->settings().applySessionContext("Do this", {}, {.name = "Garden", .slug = "garden"});
     companion.microphone.set(true);
     run();
     bar.startLiveSession(StartKind::CurrentGuidedProject);

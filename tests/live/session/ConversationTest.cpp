@@ -134,6 +134,31 @@ TEST_F(SessionTest, TypedPromptComesWithWhatTheUserWorksIn)
     EXPECT_FALSE(session->requests().sendTypedPrompt("while paused"));
 }
 
+TEST_F(SessionTest, NewRequestIsNotAnsweredWithTheRestOfTheOldAnswer)
+{
+    for (const auto& request : std::vector<std::function<bool()>>{
+             [this] { return session->requests().sendTypedPrompt("Something else"); },
+             [this] { return session->screenAnalysis().sendResult("It says 42"); }}) {
+        goLive();
+        modelSays("A long story", 40s);
+        EXPECT_TRUE(request());
+        modelSays("that goes on", 40s);
+        EXPECT_EQ(playback.queued, 0);
+        model().onModelTurnComplete();
+        EXPECT_EQ(phase(), Phase::Thinking);
+        modelSays("The new answer");
+        EXPECT_GT(playback.queued, 0);
+        model().onModelTurnComplete();
+
+        // Its voice still plays, but the model has finished: whatever comes now is new.
+        EXPECT_TRUE(request());
+        EXPECT_EQ(playback.queued, 0);
+        modelSays("Another");
+        EXPECT_GT(playback.queued, 0);
+        session->stop();
+    }
+}
+
 TEST_F(SessionTest, PausedSessionNeitherHearsNorSpeaks)
 {
     goLive();
@@ -168,6 +193,20 @@ TEST_F(PushToTalkTest, TalkKeyInterruptsAndBracketsTheSpeech)
     EXPECT_EQ(client->log, QStringList({"start", "audio", "end"}));
 }
 
+TEST_F(PushToTalkTest, ThinkingWaitsForTheEndOfTheSpeech)
+{
+    goLive();
+    session->setMicrophoneMuted(false);
+    microphone.listener->onAudioActivityStart();
+    userSays("A long question");
+    run(5s);
+    EXPECT_EQ(phase(), Phase::Listening);
+    session->setMicrophoneMuted(true);
+    microphone.listener->onAudioActivityEnd();
+    run(800ms);
+    EXPECT_EQ(phase(), Phase::Thinking);
+}
+
 TEST_F(SessionTest, SilentUserIsInvitedOnce)
 {
     goLive();
@@ -191,7 +230,7 @@ TEST_F(SessionTest, SilentUserIsInvitedOnce)
 
 TEST_F(SessionTest, GuideOpensItsOwnSession)
 {
-    session->applySessionContext(
+    session->settings().applySessionContext(
         "Guide text", {}, {.name = "Blog", .summary = {}, .slug = "blog", .launchID = "l1"});
     goLive();
     run(900ms);
@@ -207,8 +246,8 @@ TEST_F(SessionTest, GuideOpensItsOwnSession)
 
 TEST_F(SessionTest, OpenAIsPiecesBecomeWholeWords)
 {
-    session->setCanSelectOpenAIRealtimeProvider(true);
-    session->selectLiveProvider(Provider::OpenAIRealtime);
+    session->settings().setCanSelectOpenAIRealtimeProvider(true);
+    session->settings().selectLiveProvider(Provider::OpenAIRealtime);
     goLive();
     for (const char* piece : {"Hel", "lo", "!"}) model().onOutputTranscript(piece);
     model().onModelTurnComplete();
@@ -257,17 +296,17 @@ TEST_F(SessionTest, DelegatedWorkIsDoneOncePerConnection)
     EXPECT_EQ(ask(first), "analysis_started");
     EXPECT_EQ(phase(), Phase::Thinking);
     EXPECT_EQ(ask({QUuid::createUuid(), "Again", {}}), "analysis_in_flight");
-    session->finishDelegatedScreenAnalysis(first.id);
+    session->screenAnalysis().finish(first.id);
     EXPECT_EQ(ask(first), "cooldown");
     run(2500ms);
     EXPECT_EQ(ask(first), "analysis_started");
-    EXPECT_TRUE(session->isDelegatedScreenAnalysisCurrent(first.id));
-    EXPECT_FALSE(session->sendDelegatedScreenAnalysisStatus("  "));
-    EXPECT_TRUE(session->sendDelegatedScreenAnalysisStatus(" Still reading "));
+    EXPECT_TRUE(session->screenAnalysis().isCurrent(first.id));
+    EXPECT_FALSE(session->screenAnalysis().sendStatus("  "));
+    EXPECT_TRUE(session->screenAnalysis().sendStatus(" Still reading "));
     EXPECT_EQ(client->lastText(), "[quillfern delegated screen analysis status]\nStill reading");
     loseConnection();
     run(3s);
-    EXPECT_FALSE(session->isDelegatedScreenAnalysisCurrent(first.id));
+    EXPECT_FALSE(session->screenAnalysis().isCurrent(first.id));
     EXPECT_EQ(ask(first), "analysis_started");
     EXPECT_EQ(companion.workBegun, 3);
     session->setLivePaused(true);
@@ -283,7 +322,7 @@ TEST_F(SessionTest, PlanOfDeepThinkingIsNotOverwritten)
             .plan = GeminiLiveTodoPlan{title, {}, {{"a", "A", {}, {}}}}};
     };
     goLive();
-    session->suppressTodoPlanUpdatesForDeepThinkingHandoff();
+    session->deepThinking().sendResult("The plan is written");
     model().onTodoPlanDirective(plan("The model's"));
     EXPECT_FALSE(display.plan);
     session->stop();

@@ -6,15 +6,15 @@ namespace {
 
 TEST_F(SessionTest, ReportTellsWhatANewSessionIsGiven)
 {
-    session->oneTimeOpeningPrefixForNextSessionContextText = "First this.";
+    session->setupText().oneTimeOpeningPrefix = "First this.";
     HttpClient http;
     LiveProviders providers({{QUrl(), http, clientContext}, {}}, settings, clock);
     const auto makeClient = [&providers](auto provider, auto setup) {
         return providers.makeClient(provider, setup);
     };
-    session->setCanSelectOpenAIRealtimeProvider(true);
+    session->settings().setCanSelectOpenAIRealtimeProvider(true);
     for (const Provider provider : {Provider::Gemini, Provider::OpenAIRealtime}) {
-        session->selectLiveProvider(provider);
+        session->settings().selectLiveProvider(provider);
         const auto report = liveContextDebugSnapshot(*session, makeClient);
         EXPECT_TRUE(report.systemInstructionText.contains("First this."));
         EXPECT_TRUE(report.toolsText.contains(" tools available\n\n"));
@@ -28,7 +28,7 @@ TEST_F(SessionTest, ReportTellsWhatANewSessionIsGiven)
             text.contains("\n\nSetup context source:\nFirst this.\n\nSetup payload sent on a "
                           "new connection:\n{"));
     }
-    EXPECT_TRUE(session->oneTimeOpeningPrefixForNextSessionContextText) << "not spent";
+    EXPECT_TRUE(session->setupText().oneTimeOpeningPrefix) << "not spent";
     EXPECT_EQ(LiveContextDebugSnapshot::toolsTextFrom(Json::object()),
         "No tools are declared for the current provider.");
 }

@@ -10,7 +10,7 @@ TEST_F(SessionTest, AnySequenceOfEventsCanBeStopped)
 {
     std::mt19937 random(20260301);
     const auto chance = [&random](int outOf) { return int(random() % unsigned(outOf)) == 0; };
-    session->setCanSelectOpenAIRealtimeProvider(true);
+    session->settings().setCanSelectOpenAIRealtimeProvider(true);
     const QuillfernLiveClientError loss("Connection lost");
     const std::vector<std::function<void()>> commands{[&] { session->start(); },
         [&] { session->start(); }, [&] { session->restartSession(); }, [&] { session->stop(); },
@@ -18,7 +18,8 @@ TEST_F(SessionTest, AnySequenceOfEventsCanBeStopped)
         [&] { session->clearSessionSummary(); }, [&] { session->setLivePaused(chance(2)); },
         [&] { session->setMicrophoneMuted(chance(2)); },
         [&] {
-            session->selectLiveProvider(chance(2) ? Provider::Gemini : Provider::OpenAIRealtime);
+            session->settings().selectLiveProvider(
+                chance(2) ? Provider::Gemini : Provider::OpenAIRealtime);
         },
         [&] { session->requests().sendTypedPrompt("text"); },
         [&] {
@@ -27,7 +28,7 @@ TEST_F(SessionTest, AnySequenceOfEventsCanBeStopped)
         },
         [&] { session->requests().requestNextStep(); },
         [&] { session->debugForceReconnect("test"); },
-        [&] { session->applySessionContext(chance(2) ? "Text" : ""); }};
+        [&] { session->settings().applySessionContext(chance(2) ? "Text" : ""); }};
     const std::vector<std::function<void()>> events{[&] { commands[random() % commands.size()](); },
         [&] { commands[random() % commands.size()](); }, [&] { screen.isFailing = chance(4); },
         [&] { microphone.failures = chance(4) ? 2 : 0; },

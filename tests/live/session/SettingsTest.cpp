@@ -5,7 +5,11 @@ namespace {
 using Workflow = GeminiLiveSessionWorkflowID;
 
 struct SettingsTest : testing::Test {
-    LiveSessionSettings make() { return LiveSessionSettings(state.emplace(), settings); }
+    LiveSessionSettings make()
+    {
+        return LiveSessionSettings(state.emplace(), settings, [] { return QStringList(); },
+            {.restart = [] {}, .recordUserActivity = [] {}});
+    }
 
     Settings settings;
     std::optional<LiveSessionState> state;
@@ -52,9 +56,9 @@ TEST_F(SettingsTest, StoredChoicesAreCheckedWhenRead)
     EXPECT_EQ(state->responseLanguagePreference(), GeminiResponseLanguagePreference::Automatic);
 
     EXPECT_EQ(state->liveProvider(), Provider::Gemini) << "not allowed yet";
-    EXPECT_TRUE(choices.setCanSelectOpenAIRealtimeProvider(true));
+    choices.setCanSelectOpenAIRealtimeProvider(true);
     EXPECT_EQ(state->liveProvider(), Provider::OpenAIRealtime);
-    EXPECT_TRUE(choices.setCanSelectOpenAIRealtimeProvider(false));
+    choices.setCanSelectOpenAIRealtimeProvider(false);
     EXPECT_EQ(state->liveProvider(), Provider::Gemini);
     EXPECT_EQ(settings.text("quillfernLiveProvider"), "openai_realtime");
 }
@@ -64,23 +68,23 @@ TEST_F(SessionTest, InstructionsChangedWhileConnectingAreNotInUse)
     const QString changed = "Session instructions changed after they were applied; apply them "
                             "again to update this working session.";
     const auto& statusText = session->state().sessionContextLoadStatusText;
-    session->applySessionContext("Old");
+    session->settings().applySessionContext("Old");
     confirmsAtOnce = false;
     session->start();
     run();
-    session->applySessionContext("New");
+    session->settings().applySessionContext("New");
     client->confirmation.resolve(true);
     run();
     EXPECT_EQ(statusText(), changed);
 
     loseConnection();
     run(3s);
-    session->applySessionContext("Newer");
+    session->settings().applySessionContext("Newer");
     client->confirmation.resolve(true);
     run();
     EXPECT_TRUE(client->setup.sessionContextText.startsWith("New\n"));
     EXPECT_EQ(statusText(), changed);
-    session->applySessionContext("New");
+    session->settings().applySessionContext("New");
     EXPECT_EQ(statusText(), "Using current instructions.");
 }
 

@@ -4,11 +4,11 @@ namespace {
 
 TEST_F(SessionTest, StartsHearsAnswersAndStops)
 {
-    session->oneTimeOpeningPrefixForNextSessionContextText = "First this.";
+    session->setupText().oneTimeOpeningPrefix = "First this.";
     companion.userProfile = "The user is Ada.";
     goLive();
     EXPECT_EQ(client->setup.sessionContextText, "First this.\n\nThe user is Ada.");
-    EXPECT_FALSE(session->oneTimeOpeningPrefixForNextSessionContextText);
+    EXPECT_FALSE(session->setupText().oneTimeOpeningPrefix);
     EXPECT_EQ(connectedSounds, 1);
     EXPECT_FALSE(microphone.isMuted);
     EXPECT_EQ(session->state().sentVideoFrameCount(), 1) << "the model must not start blind";
@@ -50,7 +50,7 @@ TEST_F(SessionTest, SilentSessionLeavesNoHistory)
 TEST_F(SessionTest, StopDuringAnyWaitOfAStartEndsIt)
 {
     for (const char* wait : {"connection", "screen", "microphone"}) {
-        session->oneTimeOpeningPrefixForNextSessionContextText = "prefix";
+        session->setupText().oneTimeOpeningPrefix = "prefix";
         confirmsAtOnce = QString(wait) != "connection";
         screen.isSlow = QString(wait) == "screen";
         microphone.isSlow = QString(wait) == "microphone";
@@ -66,7 +66,7 @@ TEST_F(SessionTest, StopDuringAnyWaitOfAStartEndsIt)
         run(1s);
         EXPECT_EQ(status(), Status::Disconnected) << wait;
         expectAllClosed();
-        EXPECT_EQ(session->oneTimeOpeningPrefixForNextSessionContextText, "prefix") << wait;
+        EXPECT_EQ(session->setupText().oneTimeOpeningPrefix, "prefix") << wait;
         EXPECT_EQ(session->state().lastErrorMessage(), std::nullopt) << wait;
     }
 }
@@ -114,6 +114,27 @@ TEST_F(SessionTest, ConnectionLostBeforeGoingLiveFailsTheStart)
     expectAllClosed();
 }
 
+TEST_F(SessionTest, ProviderThatNeverConfirmsIsGivenUp)
+{
+    confirmsAtOnce = false;
+    session->start();
+    run(20s);
+    EXPECT_EQ(status(), Status::failed("The Live provider did not answer in time."));
+    expectAllClosed();
+
+    confirmsAtOnce = true;
+    goLive();
+    userSays("Hello");
+    confirmsAtOnce = false;
+    loseConnection();
+    run(23s);
+    EXPECT_EQ(status(), Status::Stopping);
+    run(12s);
+    EXPECT_EQ(status(), Status::Disconnected);
+    EXPECT_EQ(history.size(), 1u) << "what was said is kept";
+    expectAllClosed();
+}
+
 TEST_F(SessionTest, GoAwayBeforeGoingLiveIsActedOnAfterwards)
 {
     screen.isSlow = true;
@@ -149,27 +170,27 @@ TEST_F(SessionTest, StartDuringTheSummaryEndsTheOldSessionFirst)
 TEST_F(SessionTest, RestartsForAChoiceThatNeedsANewConnection)
 {
     goLive();
-    session->selectLiveProvider(Provider::OpenAIRealtime); // not allowed
+    session->settings().selectLiveProvider(Provider::OpenAIRealtime); // not allowed
     run();
     EXPECT_EQ(clientCount, 1);
-    session->setCanSelectOpenAIRealtimeProvider(true);
-    session->selectLiveProvider(Provider::OpenAIRealtime);
+    session->settings().setCanSelectOpenAIRealtimeProvider(true);
+    session->settings().selectLiveProvider(Provider::OpenAIRealtime);
     run();
     EXPECT_EQ(clientCount, 2);
     EXPECT_EQ(status(), Status::Connected);
     EXPECT_EQ(microphone.setup.sampleRate, 24000);
     EXPECT_EQ(endedSounds, 0);
 
-    session->applySessionContext("Build a blog");
-    session->setResponseLanguagePreference(GeminiResponseLanguagePreference::English);
+    session->settings().applySessionContext("Build a blog");
+    session->settings().setResponseLanguagePreference(GeminiResponseLanguagePreference::English);
     run();
     EXPECT_EQ(clientCount, 2) << "automatic was English already";
-    session->setResponseLanguagePreference(
+    session->settings().setResponseLanguagePreference(
         GeminiResponseLanguagePreference::TraditionalChineseTaiwan);
     run(10s);
     EXPECT_EQ(clientCount, 3);
     EXPECT_TRUE(client->texts.isEmpty()) << "a restarted session needs no invitation";
-    session->applySessionContext("  ");
+    session->settings().applySessionContext("  ");
     run();
     EXPECT_EQ(clientCount, 4) << "the session worked by instructions that are gone";
 }

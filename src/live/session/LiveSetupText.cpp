@@ -1,0 +1,61 @@
+#include "LiveSetupText.h"
+
+#include "SetupContext.h"
+
+namespace {
+const QString blankLine = "\n\n";
+}
+
+QuillfernLiveClientSetup LiveSetupText::beginSession()
+{
+    m_prefixInUse = std::exchange(oneTimeOpeningPrefix, std::nullopt);
+    return setup(textAfter(m_prefixInUse));
+}
+
+void LiveSetupText::returnPrefix()
+{
+    auto prefix = std::exchange(m_prefixInUse, std::nullopt);
+    if (!oneTimeOpeningPrefix) oneTimeOpeningPrefix = std::move(prefix);
+}
+
+QuillfernLiveClientSetup LiveSetupText::forReplacement(Replacement replacement) const
+{
+    QStringList parts;
+    if (replacement == Replacement::Fresh)
+        parts << textAfter(oneTimeOpeningPrefix)
+              << reconnectContinuityText(m_context.currentState());
+    parts.removeAll(QString());
+    auto result = setup(parts.join(blankLine));
+    if (replacement == Replacement::Resumed) result.workflowID = std::nullopt;
+    return result;
+}
+
+QuillfernLiveClientSetup LiveSetupText::setup(const QString& text) const
+{
+    return {.liveSessionID = m_usage.sessionID(),
+        .modelName = resolvedModelName(m_state.liveProvider()),
+        .responseLanguage = m_settings.resolvedResponseLanguage(),
+        .sessionContextText = text,
+        .workflowID = m_settings.setupWorkflowID(),
+        .activityDetectionMode = m_state.listeningMode() == GeminiLiveListeningMode::PushToTalk
+            ? GeminiLiveActivityDetectionMode::ClientManaged
+            : GeminiLiveActivityDetectionMode::ServerAutomatic};
+}
+
+QString LiveSetupText::textAfter(const std::optional<QString>& openingPrefix) const
+{
+    QStringList parts;
+    if (const auto profile = m_companion.userProfileText()) parts << *profile;
+    parts << sessionInstructionParts(
+        m_settings.isSorvellaDemoModeEnabled, m_state.sessionContextText());
+    if (const auto memory = workflowMemoryContextText(
+            m_state.workflowMemoryEntries(), m_state.sessionContextWorkflowID()))
+        parts << *memory;
+    if (const auto context = m_companion.workingContextText())
+        parts << "Current quillfern working context:\n" + *context;
+    if (const auto challenge = m_challenges.activeChallengeContextText())
+        parts << "Active challenge progress:\n" + *challenge;
+    return composeSetupContextText(
+        parts.join(blankLine), m_inputs.screenVisibilityNote(), openingPrefix)
+        .value_or(QString());
+}

@@ -1,0 +1,56 @@
+#pragma once
+
+#include "DelegatedWork.h"
+#include "LiveScreenSharing.h"
+#include "LiveSessionCompanion.h"
+#include "LiveSessionDisplay.h"
+#include "analytics/QuillfernClientContext.h"
+#include "challenges/ChallengeMilestoneManager.h"
+
+// Takes what the model asks for with its tools to where it is shown or done.
+class LiveTools {
+public:
+    struct Work {
+        DelegatedWork& screenAnalysis;
+        DelegatedWork& deepThinking;
+    };
+
+    LiveTools(const LiveSessionState& state, LiveSessionDisplay& display,
+        LiveSessionCompanion& companion, ChallengeMilestoneManager& challenges,
+        const QuillfernClientContext& clientContext, const LiveUsageTracker& usage,
+        LiveConversation& conversation, const LiveScreenSharing& screen, Work work)
+        : m_state(state)
+        , m_display(display)
+        , m_companion(companion)
+        , m_challenges(challenges)
+        , m_clientContext(clientContext)
+        , m_usage(usage)
+        , m_conversation(conversation)
+        , m_screen(screen)
+        , m_work(work)
+    {
+    }
+
+    void show(const GeminiQuillfernDirective& card);
+    void show(const GeminiLiveTodoPlanDirective& plan);
+    void show(const GeminiLiveAdaptiveBarQuickActionsDirective& chips);
+    void updateChallenge(const ChallengeMilestoneDirective& directive);
+
+    // These return what the model is answered.
+    Json begin(const GeminiLiveDeepScreenAnalysisRequest& request);
+    Json begin(const GeminiLiveDeepThinkingRequest& request);
+
+private:
+    Json answer(const QString& toolName, std::optional<GeminiLiveDeepThinkingIntent> intent,
+        const std::optional<DelegatedWork::Refusal>& refusal, const Json& started) const;
+
+    const LiveSessionState& m_state;
+    LiveSessionDisplay& m_display;
+    LiveSessionCompanion& m_companion;
+    ChallengeMilestoneManager& m_challenges;
+    const QuillfernClientContext& m_clientContext;
+    const LiveUsageTracker& m_usage;
+    LiveConversation& m_conversation;
+    const LiveScreenSharing& m_screen;
+    const Work m_work;
+};

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "LiveSessionState.h"
+#include "base/DelayedAction.h"
+#include "live/inputs/audio/BargeInDetector.h"
+#include "live/inputs/audio/LiveMicrophone.h"
+#include "live/inputs/audio/LivePlayback.h"
+
+// The model's voice, from its first chunk until the room is silent again. As long as it may be
+// heard, the microphone must not take it for the user's.
+class LiveVoice {
+public:
+    LiveVoice(
+        LiveSessionState& state, Clock& clock, LiveMicrophone& microphone, LivePlayback& playback);
+
+    bool isPlaying() const { return m_isPlaying; }
+    bool isAudible() const { return m_isPlaying || m_echo.isPending(); }
+
+    void play(const QByteArray& pcm16);
+    // Drops what is queued, too.
+    void stop();
+    // The session is over, and its devices are closed.
+    void reset();
+
+    // What the playback reports. False for a report about sound that was stopped.
+    bool handleActivity(bool isPlaying);
+    void handleFailure();
+
+    // Whether what the microphone heard meanwhile is the user, who speaks over the model.
+    bool isInterruptedBy(double level, double seconds);
+    void forgetInterruption() { m_interruption.forget(); }
+
+private:
+    void setPlaying(bool isPlaying);
+    void updateMicrophoneSuppression();
+    void watch();
+    void handleMissingEnd();
+
+    LiveSessionState& m_state;
+    Clock& m_clock;
+    LiveMicrophone& m_microphone;
+    LivePlayback& m_playback;
+
+    bool m_isPlaying = false;
+    bool m_isExpected = false; // reports of what was stopped don't count
+    bool m_isMicrophoneSuppressed = false;
+    QDateTime m_queuedEnd;
+    BargeInDetector m_interruption;
+    DelayedAction m_watchdog;
+    DelayedAction m_echo; // pending while the room still sounds
+};
