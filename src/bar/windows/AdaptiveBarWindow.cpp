@@ -28,6 +28,7 @@ AdaptiveBarWindow::AdaptiveBarWindow(const Services& services)
 {
     m_card.leaveKeyboardToOthers();
     m_strip.leaveKeyboardToOthers();
+    cardOverlay().onClick = [this] { m_manager.setMinimizedTextCollapsed(false); };
     m_glide.setDuration(280);
     m_glide.setEasingCurve(QEasingCurve::OutCubic);
     QObject::connect(&m_glide, &QVariantAnimation::valueChanged, &m_context,
@@ -88,8 +89,12 @@ void AdaptiveBarWindow::applyShape(QSize cardSize)
     m_shape = shape;
     settle();
     showCompanions();
-    static_cast<AdaptiveBarWebDragOverlay&>(m_card.host().dragOverlay())
-        .setHandle(shape.isFolded ? Handle::Everything : Handle::UpperEdge);
+    cardOverlay().setHandle(shape.isFolded ? Handle::Everything : Handle::UpperEdge);
+}
+
+AdaptiveBarWebDragOverlay& AdaptiveBarWindow::cardOverlay()
+{
+    return static_cast<AdaptiveBarWebDragOverlay&>(m_card.host().dragOverlay());
 }
 
 void AdaptiveBarWindow::showCompanions()
@@ -121,9 +126,11 @@ void AdaptiveBarWindow::settle(Glide glide)
 void AdaptiveBarWindow::arrange(const AdaptiveBarFrames& frames)
 {
     m_frames = frames;
-    m_card.setPanelGeometry(frames.card);
     m_strip.setPanelGeometry(frames.strip);
     m_sideControls.setPanelGeometry(frames.sideControls);
+    // Takes the small bar's place before the card leaves it.
+    if (m_card.isVisible() && m_shape.strip == Strip::Shown) m_strip.show();
+    m_card.setPanelGeometry(frames.card);
 }
 
 void AdaptiveBarWindow::moveCardTo(QPoint corner) { arrange(movedTo(m_frames, corner)); }

@@ -40,6 +40,7 @@ private:
     void show();
     void hide();
     void applyShape(QSize cardSize);
+    AdaptiveBarWebDragOverlay& cardOverlay();
     void showCompanions();
 
     enum class Glide { Allowed, Never };

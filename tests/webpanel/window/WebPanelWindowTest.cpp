@@ -1,21 +1,11 @@
 #include "webpanel/WebPanelWindow.h"
-#include "support/SamplePanel.h"
+#include "support/DesktopInput.h"
 
 #include <QApplication>
-#include <QProcess>
-#include <QScreen>
 #include <QTemporaryFile>
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-
-struct Process : QProcess {
-    ~Process() override
-    {
-        terminate();
-        waitForFinished();
-    }
-};
 
 class WebPanelWindowTest : public testing::Test {
 protected:
@@ -30,35 +20,9 @@ protected:
         EXPECT_TRUE(waitForPage(window.host(), "document.querySelector('.panel')"));
     }
 
-    static void input(const QStringList& arguments)
-    {
-        QProcess xdotool;
-        xdotool.start("xdotool", arguments);
-        EXPECT_TRUE(waitUntil([&] { return xdotool.state() == QProcess::NotRunning; }));
-        EXPECT_EQ(xdotool.exitCode(), 0);
-    }
-    static void movePointer(QPoint to)
-    {
-        input({"mousemove", QString::number(to.x()), QString::number(to.y())});
-    }
-    static QColor colorAt(QPoint place)
-    {
-        const QPixmap pixel =
-            QGuiApplication::primaryScreen()->grabWindow(0, place.x(), place.y(), 1, 1);
-        return pixel.toImage().pixelColor(0, 0);
-    }
-    static bool waitForColor(QPoint place, const char* color)
-    {
-        return waitUntil([&] { return colorAt(place) == QColor(color); });
-    }
-    static void click(QPoint place)
-    {
-        movePointer(place);
-        input({"click", "1"});
-    }
     void click(const QString& element, QPoint panelPosition)
     {
-        click(panelPosition + pointOf(window.host(), element)); // there is no rim here
+        clickAt(panelPosition + pointOf(window.host(), element)); // there is no rim here
     }
 
     // What the other window has got of the keyboard, line by line.
@@ -105,9 +69,9 @@ TEST_F(WebPanelWindowTest, IsOpaqueUntilACompositorRuns)
         return !drag.empty() && drag[0].topLeft() == QPointF(16, 16);
     }));
 
-    click(inside);
+    clickAt(inside);
     EXPECT_TRUE(waitUntil([&] { return window.isActiveWindow(); }));
-    click(inRim); // goes to the window below
+    clickAt(inRim); // goes to the window below
     EXPECT_TRUE(waitUntil([&] { return !window.isActiveWindow(); }));
 
     picom.terminate();
@@ -172,7 +136,7 @@ TEST_F(WebPanelWindowTest, HoverFollowsWhenTheWindowMovesBelowAStillPointer)
 
 TEST_F(WebPanelWindowTest, StaysAboveOtherWindowsAndOnEveryDesktop)
 {
-    click({20, 700}); // brings the other window to the front
+    clickAt({20, 700}); // brings the other window to the front
     EXPECT_TRUE(waitUntil([&] { return !window.isActiveWindow(); }));
     EXPECT_TRUE(waitForColor(inside, "#f1f0e9"));
 
@@ -188,7 +152,7 @@ TEST_F(WebPanelWindowTest, StaysAboveOtherWindowsAndOnEveryDesktop)
 TEST_F(WebPanelWindowTest, LeavesTheKeyboardToOthersExceptWhileSomebodyTypesIntoIt)
 {
     window.hide();
-    click({20, 700});
+    clickAt({20, 700});
     window.leaveKeyboardToOthers();
     window.show();
     EXPECT_TRUE(waitForColor(inside, "#f1f0e9"));
@@ -217,12 +181,12 @@ TEST_F(WebPanelWindowTest, LeavesTheKeyboardToOthersExceptWhileSomebodyTypesInto
     input({"key", "Tab"});
     EXPECT_TRUE(waitForPage(window.host(), "document.activeElement?.type === 'submit'"));
     EXPECT_TRUE(window.isActiveWindow());
-    click(inside); // beside everything
+    clickAt(inside); // beside everything
     EXPECT_TRUE(waitUntil([&] { return !window.isActiveWindow(); }));
     EXPECT_TRUE(goesBelow("five"));
 
     writeInField("six");
-    click({20, 700});
+    clickAt({20, 700});
     EXPECT_TRUE(goesBelow("seven"));
     writeInField("eight");
     evaluate(window.host(), textField + ".remove(); 0");

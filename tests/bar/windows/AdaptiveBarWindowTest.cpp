@@ -1,0 +1,189 @@
+#include "bar/windows/AdaptiveBarDisplays.h"
+#include "bar/windows/AdaptiveBarWindows.h"
+#include "support/AdaptiveBarStage.h"
+#include "support/DesktopInput.h"
+
+#include <QApplication>
+#include <QTemporaryFile>
+#include <QUrlQuery>
+
+namespace {
+
+// The bar over an editor that has the keyboard. There is no compositor, so panels have no rim.
+class AdaptiveBarWindowTest : public testing::Test, protected AdaptiveBarStage {
+protected:
+    AdaptiveBarWindowTest()
+    {
+        EXPECT_TRUE(written.open());
+        editor.start("xterm",
+            {"-bg", "steelblue", "-maximized", "-e", "sh", "-c", "cat >" + written.fileName()});
+        EXPECT_TRUE(waitForColor({20, 700}, "steelblue"));
+        clickAt({20, 700});
+
+        screens = connectedBarScreens();
+        bar.change(
+            [this](AdaptiveBarState& state) { state.position.screenID = screens.front().number; });
+        windows.show();
+        EXPECT_TRUE(waitForPage(panel("adaptive-bar").host(), "document.querySelector('.panel')"));
+    }
+
+    static WebPanelWindow& panel(const QString& surface)
+    {
+        for (QWidget* window : QApplication::topLevelWidgets()) {
+            auto* panel = dynamic_cast<WebPanelWindow*>(window);
+            if (panel && panel->host().webView().page()->requestedUrl().query() == "surface=" + surface)
+                return *panel;
+        }
+        throw std::runtime_error("no such panel");
+    }
+    static WebPanelWindow& card() { return panel("adaptive-bar"); }
+    static WebPanelWindow& strip() { return panel("adaptive-bar-menu"); }
+
+    static void click(WebPanelWindow& panel, const QString& element)
+    {
+        EXPECT_TRUE(waitForPage(panel.host(), element));
+        clickAt(panel.panelGeometry().topLeft() + pointOf(panel.host(), element));
+    }
+
+    void startSession()
+    {
+        session->start();
+        run();
+        bar.presentSessionStartCard(std::nullopt, false);
+        EXPECT_TRUE(waitForPage(card().host(), "document.querySelector('.chip')"));
+    }
+    QByteArray textBelow()
+    {
+        written.seek(0);
+        return written.readAll();
+    }
+
+    QTemporaryFile written;
+    Process editor;
+    SystemClock realClock;
+    const QuillfernAppearanceSettings appearance{settings};
+    const QuillfernPalette palette{settings};
+    WebPanelEngine engine{PAGES, [](const QUrl&) { }};
+    AdaptiveBarWindows windows{{.manager = bar,
+        .engine = engine,
+        .appearance = appearance,
+        .palette = palette,
+        .clock = realClock}};
+};
+
+}
+
+TEST_F(AdaptiveBarWindowTest, TheEditorBelowLosesNoKey)
+{
+    startSession();
+    input({"type", "one "});
+    click(card(), "document.querySelector('.chip')");
+    input({"type", "two "});
+    EXPECT_TRUE(waitUntil([this] { return shown().plan.pendingQuickActionLabelText.has_value(); }));
+    click(strip(), "document.querySelector('[role=tab]:nth-child(2)')");
+    input({"type", "three "});
+    EXPECT_TRUE(waitUntil(
+        [this] { return shown().content.selectedSurface == AdaptiveBarSurfaceTab::Plan; }));
+
+    click(card(), "document.querySelector('textarea')");
+    input({"type", "to the model"});
+    input({"key", "Return", "Escape"});
+    EXPECT_TRUE(waitUntil([this] { return client->texts.back().contains("to the model"); }));
+    EXPECT_TRUE(waitUntil([] { return !card().isActiveWindow(); }));
+    input({"type", "four"});
+    input({"key", "Return"});
+    EXPECT_TRUE(waitUntil([this] { return textBelow() == "one two three four\n"; }))
+        << textBelow().constData();
+}
+
+TEST_F(AdaptiveBarWindowTest, FollowsThePointerSnapsAndKeepsItsPlace)
+{
+    startSession();
+    ASSERT_TRUE(waitUntil([] { return strip().isVisible(); }));
+    const QPoint start = strip().panelGeometry().topLeft();
+    const QPoint held = start + QPoint(3, 3);
+    movePointer(held);
+    input({"mousedown", "1"});
+    for (const QPoint offset : {QPoint(-60, 40), QPoint(-200, 300), QPoint(500, 560)}) {
+        movePointer(held + offset);
+        EXPECT_TRUE(waitUntil([&] { return strip().panelGeometry().topLeft() == start + offset; }));
+        EXPECT_EQ(card().panelGeometry().topLeft(), start + offset + QPoint(0, 54));
+    }
+    input({"mouseup", "1"});
+
+    const QRect screen = screens.front().visibleFrame.toRect();
+    EXPECT_TRUE(waitUntil([&] {
+        return card().panelGeometry().bottomRight() == screen.bottomRight() - QPoint(44, 8);
+    }));
+    AdaptiveBarPositionModel next;
+    restoreSavedBarPosition(next, settings, screens);
+    EXPECT_EQ(next.normalizedPosition, shown().position.normalizedPosition);
+    EXPECT_TRUE(shown().hasUserPlacedPanel);
+}
+
+TEST_F(AdaptiveBarWindowTest, TheFoldedBarOpensByAClickAndMovesByADrag)
+{
+    click(card(), "document.querySelector('.fold')");
+    EXPECT_TRUE(waitUntil([] { return card().panelGeometry().size() == QSize(48, 48); }));
+    const QPoint start = card().panelGeometry().topLeft();
+    const QPoint held = card().panelGeometry().center();
+    movePointer(held);
+    input({"mousedown", "1"});
+    movePointer(held + QPoint(150, 200));
+    EXPECT_TRUE(
+        waitUntil([&] { return card().panelGeometry().topLeft() == start + QPoint(150, 200); }));
+    // After Escape the rest of the drag does nothing.
+    input({"key", "Escape"});
+    EXPECT_TRUE(waitUntil([this] { return !shown().content.isDragging; }));
+    movePointer(held);
+    input({"mouseup", "1"});
+    EXPECT_TRUE(shown().content.isMinimizedTextCollapsed);
+    EXPECT_EQ(card().panelGeometry().topLeft(), start + QPoint(150, 200));
+
+    clickAt(card().panelGeometry().center());
+    EXPECT_TRUE(waitUntil([] { return card().panelGeometry().width() == 300; }));
+}
+
+TEST_F(AdaptiveBarWindowTest, MovesToAnotherScreenWhenItsOwnGoes)
+{
+    const auto xrandr = [](const QStringList& arguments) {
+        EXPECT_EQ(QProcess::execute("xrandr", arguments), 0);
+    };
+    xrandr({"--setmonitor", "left", "640/169x800/211+0+0", "screen"});
+    xrandr({"--setmonitor", "right", "640/169x800/211+640+0", "none"});
+    ASSERT_TRUE(waitUntil([] { return QGuiApplication::screens().size() == 2; }));
+    startSession();
+    const auto numbered = connectedBarScreens();
+    bar.updatePositionFromWindowFrame({960, 400}, numbered.back());
+    EXPECT_TRUE(waitUntil([] { return card().panelGeometry().left() >= 640; }));
+
+    xrandr({"--delmonitor", "right"});
+    EXPECT_TRUE(waitUntil([] {
+        return QRect(0, 0, 640, 800).contains(card().panelGeometry())
+            && QRect(0, 0, 640, 800).contains(strip().panelGeometry());
+    }));
+    xrandr({"--delmonitor", "left"});
+}
+
+TEST_F(AdaptiveBarWindowTest, APanelIsPaintedAtEachMomentBetweenCardAndSmallBar)
+{
+    bar.updatePositionFromWindowFrame(anchorPlaces(screens.front().visibleFrame)[7], screens[0]);
+    startSession();
+    ASSERT_TRUE(waitUntil([] { return strip().isVisible(); }));
+    // Lies in every form of the bar, and nothing is written there.
+    const QPoint inPanel = card().panelGeometry().bottomLeft() + QPoint(160, -4);
+    ASSERT_TRUE(waitForColor(inPanel, "#f1f0e9"));
+
+    for (const bool isOpening : {false, true}) {
+        isOpening ? bar.expand() : bar.minimize();
+        const int width = isOpening ? 520 : 360;
+        const auto isDone = [width] {
+            return card().panelGeometry().width() == width
+                && evaluate(card().host(), "innerWidth").toInt() == width;
+        };
+        EXPECT_TRUE(waitUntil([&] {
+            EXPECT_EQ(colorAt(inPanel), QColor("#f1f0e9"));
+            return isDone();
+        }));
+    }
+}

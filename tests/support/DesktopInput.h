@@ -1,0 +1,46 @@
+#pragma once
+
+#include "support/SamplePanel.h"
+
+#include <QGuiApplication>
+#include <QProcess>
+#include <QScreen>
+
+#include <gtest/gtest.h>
+
+// Somebody at a real desktop: other programs, pointer and keys, and what is to be seen.
+
+struct Process : QProcess {
+    ~Process() override
+    {
+        terminate();
+        waitForFinished();
+    }
+};
+
+inline void input(const QStringList& arguments)
+{
+    QProcess xdotool;
+    xdotool.start("xdotool", arguments);
+    EXPECT_TRUE(waitUntil([&] { return xdotool.state() == QProcess::NotRunning; }));
+    EXPECT_EQ(xdotool.exitCode(), 0);
+}
+inline void movePointer(QPoint to)
+{
+    input({"mousemove", QString::number(to.x()), QString::number(to.y())});
+}
+inline QColor colorAt(QPoint place)
+{
+    const QPixmap pixel =
+        QGuiApplication::primaryScreen()->grabWindow(0, place.x(), place.y(), 1, 1);
+    return pixel.toImage().pixelColor(0, 0);
+}
+inline bool waitForColor(QPoint place, const char* color)
+{
+    return waitUntil([&] { return colorAt(place) == QColor(color); });
+}
+inline void clickAt(QPoint place)
+{
+    movePointer(place);
+    input({"click", "1"});
+}
