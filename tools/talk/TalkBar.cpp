@@ -20,7 +20,6 @@ std::optional<QString> BarDisplay::planText() const
 
 TalkBar::TalkBar(const Services& services)
     : m_shortcuts(services.settings)
-    , m_appearance(services.settings)
     , m_palette(services.settings)
     , m_manager({.companion = services.companion,
           .liveSession = services.session,
@@ -34,7 +33,7 @@ TalkBar::TalkBar(const Services& services)
           .screens = connectedBarScreens})
     , m_windows({.manager = m_manager,
           .engine = services.engine,
-          .appearance = m_appearance,
+          .appearance = services.appearance,
           .palette = m_palette,
           .clock = services.clock})
 {

@@ -33,6 +33,7 @@ public:
         TalkCompanion& companion;
         BarDisplay& display;
         WebPanelEngine& engine;
+        const QuillfernAppearanceSettings& appearance;
         const ChallengeMilestoneManager& challenges;
         QuillfernAnalytics& analytics;
         Notifications& notifications;
@@ -44,7 +45,6 @@ public:
 private:
     GeminiLiveShortcutMonitor m_shortcuts;
     QuillfernProjectStore m_projects;
-    const QuillfernAppearanceSettings m_appearance;
     const QuillfernPalette m_palette;
     AdaptiveBarManager m_manager;
     AdaptiveBarWindows m_windows;

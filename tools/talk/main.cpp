@@ -14,6 +14,7 @@
 #include "live/providers/LiveProviders.h"
 #include "live/session/LiveContextDebugSnapshot.h"
 #include "live/session/LiveSessionManager.h"
+#include "overlays/LiveOverlays.h"
 #include "platform/Links.h"
 
 #include <QApplication>
@@ -66,7 +67,8 @@ int main(int argc, char** argv)
     const QCommandLineOption noScreen("no-screen", "Show the model no screen.");
     const QCommandLineOption bar(
         "bar", "Show the session in the adaptive bar, and start it there.");
-    parser.addOptions({provider, pushToTalk, sound, noScreen, bar});
+    const QCommandLineOption overlays("overlays", "Show the session in overlays.");
+    parser.addOptions({provider, pushToTalk, sound, noScreen, bar, overlays});
     parser.process(application);
 
     const auto environment = QProcessEnvironment::systemEnvironment();
@@ -116,7 +118,14 @@ int main(int argc, char** argv)
     const ScreenSnapshotProvider snapshots(visibility, installed, clock);
     PrintedDisplay printedDisplay;
     BarDisplay barDisplay;
+    const QuillfernAppearanceSettings appearance(stored);
+    WebPanelEngine pages(PAGES, openInBrowser);
+    std::optional<LiveOverlays> shownOverlays;
+    if (parser.isSet(overlays)) shownOverlays.emplace(pages, appearance, clock);
     const bool hasBar = parser.isSet(bar);
+    LiveSessionDisplay* display = &printedDisplay;
+    if (hasBar) display = &barDisplay;
+    if (shownOverlays) display = &*shownOverlays;
     TalkCompanion companion(account, backend, snapshots);
 
     const auto makeClient = [&providers](
@@ -142,7 +151,7 @@ int main(int argc, char** argv)
                 },
             .screenVisibilityNote = [&] { return visibility.screenVisibilityNote(); },
             .preferredLanguages = [] { return QLocale().uiLanguages(); }},
-        hasBar ? static_cast<LiveSessionDisplay&>(barDisplay) : printedDisplay, companion);
+        *display, companion);
 
     companion.setSession(session);
     const LiveSessionState& state = session.state();
@@ -174,13 +183,14 @@ int main(int argc, char** argv)
         session.settings().selectLiveProvider(*chosen);
     }
 
-    WebPanelEngine pages(PAGES, openInBrowser);
+    if (shownOverlays) shownOverlays->follow(state);
     std::optional<TalkBar> shownBar;
     if (hasBar)
         shownBar.emplace(TalkBar::Services{.session = session,
             .companion = companion,
             .display = barDisplay,
             .engine = pages,
+            .appearance = appearance,
             .challenges = challenges,
             .analytics = analytics,
             .notifications = notifications,

@@ -5,6 +5,8 @@ import type { Payload } from "../src/native";
 import * as adaptiveBar from "./adaptiveBar";
 import * as adaptiveBarMenu from "./adaptiveBarMenu";
 import * as challenges from "./challenges";
+import * as liveGuide from "./liveGuide";
+import * as livePlan from "./livePlan";
 import * as sample from "./sample";
 import * as startProject from "./startProject";
 
@@ -21,6 +23,8 @@ const surfaces: Record<string, MadeUpSurface> = {
     "adaptive-bar": adaptiveBar,
     "adaptive-bar-menu": adaptiveBarMenu,
     challenge: challenges,
+    "live-guide": liveGuide,
+    "live-plan": livePlan,
     sample,
     "start-project": startProject,
 };

@@ -5,6 +5,7 @@ import { keepFocus } from "./keptFocus";
 import { AdaptiveBar } from "./pages/AdaptiveBar";
 import { AdaptiveBarMenu } from "./pages/AdaptiveBarMenu";
 import { Challenges } from "./pages/Challenges";
+import { LiveGuide, LivePlan } from "./pages/LiveOverlays";
 import { Sample } from "./pages/Sample";
 import { StartProject } from "./pages/StartProject";
 import "./theme.css";
@@ -14,6 +15,8 @@ const pages: Record<string, ComponentType> = {
     "adaptive-bar": AdaptiveBar,
     "adaptive-bar-menu": AdaptiveBarMenu,
     challenge: Challenges,
+    "live-guide": LiveGuide,
+    "live-plan": LivePlan,
     sample: Sample,
     "start-project": StartProject,
 };

@@ -2,16 +2,12 @@
 
 #include "AdaptiveBarPayload.h"
 #include "bar/control/AdaptiveBarPageState.h"
-#include "live/values/LenientValues.h"
-
-#include <QClipboard>
-#include <QGuiApplication>
+#include "webpanel/TextActions.h"
 
 AdaptiveBarWebContentController::AdaptiveBarWebContentController(AdaptiveBarManager& manager,
     const WebPanelEngine& engine, const AdaptiveBarTextHeight& textHeight,
     const QuillfernAppearanceSettings& appearance, Clock& clock, std::function<void(QSize)> resize)
     : m_manager(manager)
-    , m_engine(engine)
     , m_page(
           "adaptiveBar/state",
           [&manager, textHeight, resize = std::move(resize)] {
@@ -29,13 +25,7 @@ AdaptiveBarWebContentController::AdaptiveBarWebContentController(AdaptiveBarMana
     answerPromptActions();
     answerSessionActions();
     m_page.on("resize", [](const Json&) { });
-    m_page.on("copyText", [](const Json& payload) {
-        const auto text = textValue(payload, {"text"});
-        if (text && !text->isEmpty()) QGuiApplication::clipboard()->setText(*text);
-    });
-    m_page.on("openLink", [this](const Json& payload) {
-        if (const auto url = textValue(payload, {"url"})) m_engine.openLink(QUrl(*url));
-    });
+    answerTextActions(m_page, engine);
 }
 
 // Another mode or cover changes the size, too. The old contents aren't to be seen in it.

@@ -25,7 +25,6 @@ private:
     void on(const QString& type, void (AdaptiveBarManager::*operation)());
 
     AdaptiveBarManager& m_manager;
-    const WebPanelEngine& m_engine;
     WebPanelPage m_page;
     Json m_lastLook; // of the last state that was sent
 };

@@ -5,8 +5,19 @@ import { isWebAddress, WebLink } from "../parts/WebLink";
 import { text } from "../texts";
 import type { BarState, Content } from "./state";
 
+export type CardContent = Pick<
+    Content,
+    "titleText" | "bodyText" | "copyableTitleText" | "copyableText" | "linkURL" | "linkTitleText"
+> &
+    Partial<Pick<Content, "answerDetailText" | "canReturnToPlan">>;
+
+interface CardProps {
+    content: CardContent;
+    onCopy: (words: string) => void;
+}
+
 // What the model has put on the bar. All of it is plain text.
-export function Card({ content, onCopy }: { content: Content; onCopy: (words: string) => void }) {
+export function Card({ content, onCopy }: CardProps) {
     const { copyableText, copyableTitleText } = content;
     return (
         <>
