@@ -12,6 +12,7 @@ inline const QString supabaseAccessTokenExpiresAt = "supabaseAccessTokenExpiresA
 inline const QString areStoredSupabaseTokensVoid = "areStoredSupabaseTokensVoid";
 inline const QString betaAccessEmail = "betaAccessEmail";
 inline const QString betaAccessUserID = "betaAccessUserID";
+inline const QString companionUserID = "companionUserID"; // whose choices and work are kept here
 inline const QString developerModeEnabled = "developerModeEnabled";
 inline const QString quillfernClientInstanceID = "quillfernClientInstanceID";
 

@@ -10,12 +10,7 @@ std::optional<QString> BarDisplay::cardText() const
 
 std::optional<QString> BarDisplay::planText() const
 {
-    const AdaptiveBarPlanModel& plan = m_bar->state().plan;
-    if (plan.planTasks.empty()) return std::nullopt;
-    const GeminiLiveTodoPlan shown{.titleText = plan.planTitle.value_or(QString()),
-        .activeTaskID = plan.activeTaskID,
-        .tasks = plan.planTasks};
-    return shown.summaryText();
+    return planContextText(m_bar->state());
 }
 
 TalkBar::TalkBar(const Services& services)

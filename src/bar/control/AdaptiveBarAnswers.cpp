@@ -372,3 +372,13 @@ std::optional<QString> visibleBarContextText(const AdaptiveBarState& state)
         lines << "Visible pointer target: " + state.position.pointerLabel.value_or("unlabeled");
     return lines.isEmpty() ? std::nullopt : OptionalText(lines.join('\n'));
 }
+
+std::optional<QString> planContextText(const AdaptiveBarState& state)
+{
+    const AdaptiveBarPlanModel& plan = state.plan;
+    if (plan.planTasks.empty()) return std::nullopt;
+    const GeminiLiveTodoPlan shown{.titleText = plan.planTitle.value_or(QString()),
+        .activeTaskID = plan.activeTaskID,
+        .tasks = plan.planTasks};
+    return shown.summaryText();
+}

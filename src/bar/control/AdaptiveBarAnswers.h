@@ -62,3 +62,5 @@ QString closeControlTitleText(const AdaptiveBarState& state);
 
 // The card as text, for the model; none while the bar is hidden or empty.
 std::optional<QString> visibleBarContextText(const AdaptiveBarState& state);
+// The plan likewise, also while the bar is hidden.
+std::optional<QString> planContextText(const AdaptiveBarState& state);

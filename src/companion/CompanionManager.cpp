@@ -1,0 +1,274 @@
+#include "CompanionManager.h"
+
+#include "CompanionTexts.h"
+#include "bar/control/AdaptiveBarAnswers.h"
+#include "projects/ProjectPromptContext.h"
+
+CompanionManager::CompanionManager(Services services)
+    : m_services(std::move(services))
+    , m_memory(m_state, m_services.clock)
+    , m_storage({m_services.account, GeminiLiveServerStorageClient(m_services.backend), m_worker,
+                    m_services.clock},
+          m_memory)
+    , m_summaries(m_services.backend)
+    , m_session(sessionServices(), m_services.inputs, *this, *this)
+    , m_shortcuts(m_services.settings)
+    , m_events(m_services.analytics, m_services.clientContext, m_session.state(), m_state)
+    , m_bar({.companion = *this,
+          .liveSession = m_session,
+          .holdShortcut = m_shortcuts.holdShortcut,
+          .projects = m_memory.projects,
+          .challenges = m_memory.challenges,
+          .analytics = m_services.analytics,
+          .notifications = m_services.notifications,
+          .settings = m_services.settings,
+          .clock = m_services.clock,
+          .screens = m_services.screens})
+    , m_barWindows(m_services.makeBarWindows(m_bar))
+    , m_permissions({.state = m_state,
+          .desktop = m_services.permissions,
+          .shortcuts = m_shortcuts,
+          .takePicture = m_services.takePicture,
+          .analytics = m_services.analytics,
+          .events = m_events,
+          .settings = m_services.settings,
+          .clock = m_services.clock})
+    , m_recorder({.memory = m_memory,
+          .storage = m_storage,
+          .session = m_session.state(),
+          .clock = m_services.clock})
+    , m_projects({.memory = m_memory,
+          .storage = m_storage,
+          .bar = m_bar,
+          .barWindow = *m_barWindows,
+          .clock = m_services.clock})
+    , m_liveMode({.account = m_services.account,
+          .memory = m_memory,
+          .storage = m_storage,
+          .session = m_session,
+          .shortcuts = m_shortcuts,
+          .bar = m_bar,
+          .barWindows = *m_barWindows,
+          .permissions = m_permissions,
+          .recorder = m_recorder,
+          .projects = m_projects,
+          .clock = m_services.clock})
+    , m_listening({.session = m_session,
+          .shortcuts = m_shortcuts,
+          .bar = m_bar,
+          .analytics = m_services.analytics,
+          .notifications = m_services.notifications})
+    , m_screenQuestions({.account = m_services.account,
+          .backend = m_services.backend,
+          .state = m_state,
+          .memory = m_memory,
+          .storage = m_storage,
+          .session = m_session,
+          .bar = m_bar,
+          .barWindows = *m_barWindows,
+          .projects = m_projects,
+          .takePicture = m_services.takePicture,
+          .analytics = m_services.analytics,
+          .clock = m_services.clock})
+{
+    deleteLegacyLocalStorageFiles();
+    m_storage.callbacks.onWorkflowMemoryLoaded = [this](const auto& entries) {
+        m_session.workflowMemory().merge(entries);
+    };
+    m_projects.onProjectDeleted = [this](QUuid id) {
+        m_recorder.forgetProject(id);
+        m_liveMode.forgetProject(id);
+    };
+    m_liveMode.onStarting = [this] { m_screenQuestions.forgetAnswer(); };
+    m_liveMode.onStopping = [this] {
+        cancelWork();
+        m_screenQuestions.forgetAnswer();
+    };
+    m_accountChanges = m_services.account.emailInput.observeLater([this](const auto&) {
+        m_session.settings().setCanSelectOpenAIRealtimeProvider(
+            m_services.account.isDeveloperAccount());
+    });
+}
+
+// From sign-in to sign-out
+
+void CompanionManager::start()
+{
+    const auto userID = m_services.account.storedUserID();
+    if (!m_services.account.isGoogleSignedIn() || !userID) return;
+    // The session's instructions outlast the program, so this must, too.
+    const QString lastUserID = m_services.settings.text(UserDefaultsKeyCatalog::companionUserID);
+    if (!lastUserID.isEmpty() && lastUserID != *userID) {
+        stop();
+        forgetUser();
+    }
+    m_services.settings.set(UserDefaultsKeyCatalog::companionUserID, *userID);
+    m_permissions.refreshPermissions();
+    if (m_isStarted) return;
+
+    m_isStarted = true;
+    qInfo("🔑 quillfern start — %s", qPrintable(m_permissions.description()));
+    m_permissions.start();
+    m_listening.start();
+    m_storage.start();
+    if (m_services.settings.flag(UserDefaultsKeyCatalog::hasCompletedGeminiLiveOnboarding)
+        && m_permissions.hasAllPermissions())
+        m_liveMode.showAdaptiveBar();
+}
+
+void CompanionManager::stop()
+{
+    m_isStarted = false;
+    m_screenQuestions.cancelScreenAnalysisTasks();
+    m_session.stop();
+    m_barWindows->hide();
+    m_shortcuts.stop();
+    m_listening.stop();
+    m_storage.stop();
+    m_permissions.stop();
+}
+
+void CompanionManager::signOut()
+{
+    m_events.trackEvent("beta_sign_out");
+    m_services.analytics.reset();
+    stop();
+    cancelWork();
+    m_session.clearSessionSummary();
+    m_session.workflowMemory().clear(LiveWorkflowMemory::Stored::Leave);
+    m_bar.dismissSessionSummary();
+    m_storage.signOut();
+    m_projects.refreshLiveWorkingContext(CompanionProjects::Bar::Leave);
+    m_services.account.signOut(std::nullopt, BetaAccessManager::Email::Clear);
+}
+
+void CompanionManager::clearAllUserData()
+{
+    if (!m_services.account.isDeveloperAccount() || !m_services.account.isDeveloperModeEnabled())
+        return;
+    m_services.analytics.capture("settings_action_clicked",
+        {{"action", "developer_user_data_cleared"}, {"source", "settings"}});
+    const GeminiLiveSessionStatus& status = m_session.state().status();
+    if (m_session.state().isActive() || status == GeminiLiveSessionStatus::Stopping)
+        m_session.discardSession();
+    m_storage.clearAllUserData();
+    forgetUser();
+    m_projects.refreshLiveWorkingContext(CompanionProjects::Bar::Leave);
+}
+
+Task<> CompanionManager::finish(std::stop_token stopToken)
+{
+    stop();
+    co_await m_storage.finish(stopToken);
+}
+
+void CompanionManager::cancelWork() { m_screenQuestions.cancelScreenAnalysisTasks(); }
+
+// All that is not in the memory, which the storage forgets.
+void CompanionManager::forgetUser()
+{
+    cancelWork();
+    m_screenQuestions.forgetAnswer();
+    m_liveMode.forgetUser();
+    m_recorder.forgetUser();
+    m_session.clearSessionSummary();
+    m_session.workflowMemory().clear(LiveWorkflowMemory::Stored::Leave);
+    m_session.settings().applySessionContext({});
+    m_session.setupText().oneTimeOpeningPrefix = std::nullopt;
+    m_bar.dismissSessionSummary();
+}
+
+void CompanionManager::openProjectsWebPage() { ::openProjectsWebPage(); }
+
+// What the live session asks for
+
+LiveSessionManager::Services CompanionManager::sessionServices()
+{
+    return {.makeClient = m_services.makeClient,
+        .summarize = [this](auto request,
+                         std::stop_token stop) { return summarize(std::move(request), stop); },
+        .challenges = m_memory.challenges,
+        .clientContext = m_services.clientContext,
+        .settings = m_services.settings,
+        .clock = m_services.clock};
+}
+
+Task<GeminiLiveSessionSummary> CompanionManager::summarize(
+    WorkingSessionSummaryRequest request, std::stop_token stop)
+{
+    const auto accessToken = co_await m_services.account.validAccessToken(stop);
+    co_return co_await m_summaries.summarize(std::move(request), accessToken, stop);
+}
+
+void CompanionManager::apply(const GeminiQuillfernDirective& card)
+{
+    m_bar.applyGuideDirective(card);
+    if (card.shouldShowPanel) m_barWindows->show();
+}
+
+void CompanionManager::apply(const GeminiLiveTodoPlanDirective& plan)
+{
+    m_projects.handleLiveTodoPlanDirective(plan);
+}
+
+void CompanionManager::apply(const GeminiLiveAdaptiveBarQuickActionsDirective& chips)
+{
+    m_bar.applyQuickActions(chips);
+    if (!chips.actions.empty()) m_barWindows->show();
+}
+
+std::optional<QString> CompanionManager::cardText() const
+{
+    return visibleBarContextText(m_bar.state());
+}
+
+std::optional<QString> CompanionManager::planText() const { return planContextText(m_bar.state()); }
+
+std::optional<QString> CompanionManager::userProfileText() const
+{
+    return joinedContextText(
+        m_memory.userProfile.snapshot().backgroundProfilePromptText(), std::nullopt);
+}
+
+std::optional<QString> CompanionManager::workingContextText() const
+{
+    return joinedContextText(
+        promptContextText(m_memory.projects), m_memory.workingContext.promptText());
+}
+
+bool CompanionManager::begin(const GeminiLiveDeepScreenAnalysisRequest& request)
+{
+    m_screenQuestions.handleDeepScreenAnalysisRequest(request);
+    return true;
+}
+
+bool CompanionManager::begin(const GeminiLiveDeepThinkingRequest&) { return false; }
+
+void CompanionManager::onUsageEvent(const QString& name, const Json& properties)
+{
+    m_events.trackEvent(name, properties);
+    m_recorder.handleProjectLiveRunEvent(name, properties);
+}
+
+void CompanionManager::onLatencyMetric(const QuillfernLiveLatencyMetric& metric)
+{
+    m_events.trackEvent(
+        "gemini_live_latency_metric", m_services.clientContext.analyticsProperties(metric));
+}
+
+void CompanionManager::onSessionHistoryEntry(const GeminiLiveSessionHistoryEntry& entry)
+{
+    m_recorder.handleSessionHistoryEntry(entry);
+}
+
+void CompanionManager::onWorkflowMemoryEntriesChanged(
+    const std::vector<GeminiLiveWorkflowMemoryEntry>& entries)
+{
+    m_storage.syncWorkflowMemory(entries);
+}
+
+void CompanionManager::onUserProfileFacts(
+    const std::vector<UserProfileFact>& facts, UserProfileProvenance provenance)
+{
+    m_memory.userProfile.mergeFacts(facts, provenance);
+}

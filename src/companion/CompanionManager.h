@@ -1,0 +1,149 @@
+#pragma once
+
+#include "LiveListening.h"
+#include "LiveMode.h"
+#include "ScreenQuestions.h"
+#include "backend/WorkingSessionSummaryClient.h"
+
+// Builds and owns what the program does for its user, and joins it: the live session, the bar and
+// the stored data. Each duty has a class of its own, handed out below. They come in the order in
+// which they are built, and none knows a later one.
+class CompanionManager : public AdaptiveBarCompanion,
+                         public LiveSessionDisplay,
+                         public LiveSessionCompanion {
+public:
+    struct Services {
+        BetaAccessManager& account;
+        Backend backend;
+        LiveSessionManager::MakeClient makeClient;
+        LiveSessionInputs inputs;
+        CompanionPermissions::TakePicture takePicture;
+        const Permissions& permissions;
+        std::function<AdaptiveBarScreens()> screens;
+        std::function<std::unique_ptr<AdaptiveBarWindowManager>(AdaptiveBarManager&)>
+            makeBarWindows;
+        QuillfernAnalytics& analytics;
+        const QuillfernClientContext& clientContext;
+        Notifications& notifications;
+        Settings& settings;
+        Clock& clock;
+    };
+    explicit CompanionManager(Services services);
+
+    // Does nothing while nobody is signed in. To be called after each sign-in.
+    void start();
+    void stop();
+    void signOut();
+    // For developers. The user stays signed in.
+    void clearAllUserData();
+    // For the end of the program: sends what is not stored yet, for three seconds at most.
+    Task<> finish(std::stop_token stop);
+
+    const CompanionState& state() const { return m_state; }
+    CompanionMemory& memory() { return m_memory; }
+    CompanionStorage& storage() { return m_storage; }
+    LiveSessionManager& session() { return m_session; }
+    GeminiLiveShortcutMonitor& shortcuts() { return m_shortcuts; }
+    EventTracker& events() { return m_events; }
+    AdaptiveBarManager& bar() { return m_bar; }
+    AdaptiveBarWindowManager& barWindows() { return *m_barWindows; }
+    CompanionPermissions& permissions() { return m_permissions; }
+    SessionRecorder& recorder() { return m_recorder; }
+    CompanionProjects& projects() { return m_projects; }
+    LiveMode& liveMode() { return m_liveMode; }
+    LiveListening& listening() { return m_listening; }
+    ScreenQuestions& screenQuestions() { return m_screenQuestions; }
+
+    // For the bar
+    bool isStarted() const override { return m_isStarted; }
+    const Published<bool>& hasScreenRecordingPermission() const override
+    {
+        return m_state.hasScreenRecordingPermission;
+    }
+    const Published<bool>& hasMicrophonePermission() const override
+    {
+        return m_state.hasMicrophonePermission;
+    }
+    const Published<bool>& hasScreenContentPermission() const override
+    {
+        return m_state.hasScreenContentPermission;
+    }
+    const Published<GeminiScreenAnalysisState>& screenAnalysisState() const override
+    {
+        return m_state.screenAnalysisState;
+    }
+    const Published<std::optional<QUuid>>& activeScreenQuestionThreadID() const override
+    {
+        return m_state.activeScreenQuestionThreadID;
+    }
+    const Published<std::vector<ScreenQuestionHistoryEntry>>&
+    screenQuestionHistoryEntries() const override
+    {
+        return m_state.screenQuestionHistoryEntries;
+    }
+    bool canAskScreenQuestion() const override { return m_screenQuestions.canAskScreenQuestion(); }
+    void askScreenQuestion(const QString& question) override
+    {
+        m_screenQuestions.askScreenQuestion(question);
+    }
+    void startScreenQuestionThread() override { m_screenQuestions.startScreenQuestionThread(); }
+    void startLiveMode() override { m_liveMode.startLiveMode(); }
+    void startQuickLiveMode() override { m_liveMode.startQuickLiveMode(); }
+    void stopSession() override { m_liveMode.stopSession(); }
+    void setListeningActive(bool isActive, const QString& source) override
+    {
+        m_listening.setListeningActive(isActive, source);
+    }
+    void keepDisposableProject() override { m_liveMode.keepDisposableProject(); }
+    bool canDiscardSessionWithoutSummary() const override
+    {
+        return m_liveMode.canDiscardSessionWithoutSummary();
+    }
+    void discardSessionWithoutSummary() override { m_liveMode.discardSessionWithoutSummary(); }
+    void openProjectsWebPage() override;
+
+private:
+    // For the live session
+    void apply(const GeminiQuillfernDirective& card) override;
+    void apply(const GeminiLiveTodoPlanDirective& plan) override;
+    void apply(const GeminiLiveAdaptiveBarQuickActionsDirective& chips) override;
+    std::optional<QString> cardText() const override;
+    std::optional<QString> planText() const override;
+    std::optional<QString> userProfileText() const override;
+    std::optional<QString> workingContextText() const override;
+    bool begin(const GeminiLiveDeepScreenAnalysisRequest& request) override;
+    bool begin(const GeminiLiveDeepThinkingRequest& request) override;
+    void onUsageEvent(const QString& name, const Json& properties) override;
+    void onLatencyMetric(const QuillfernLiveLatencyMetric& metric) override;
+    void onSessionHistoryEntry(const GeminiLiveSessionHistoryEntry& entry) override;
+    void onWorkflowMemoryEntriesChanged(
+        const std::vector<GeminiLiveWorkflowMemoryEntry>& entries) override;
+    void onUserProfileFacts(
+        const std::vector<UserProfileFact>& facts, UserProfileProvenance provenance) override;
+
+    LiveSessionManager::Services sessionServices();
+    Task<GeminiLiveSessionSummary> summarize(
+        WorkingSessionSummaryRequest request, std::stop_token stop);
+    void cancelWork();
+    void forgetUser();
+
+    const Services m_services;
+    bool m_isStarted = false;
+    CompanionState m_state;
+    CompanionMemory m_memory;
+    SerialQueue m_worker;
+    CompanionStorage m_storage;
+    const WorkingSessionSummaryClient m_summaries;
+    LiveSessionManager m_session;
+    GeminiLiveShortcutMonitor m_shortcuts;
+    EventTracker m_events;
+    AdaptiveBarManager m_bar;
+    const std::unique_ptr<AdaptiveBarWindowManager> m_barWindows;
+    CompanionPermissions m_permissions;
+    SessionRecorder m_recorder;
+    CompanionProjects m_projects;
+    LiveMode m_liveMode;
+    LiveListening m_listening;
+    ScreenQuestions m_screenQuestions;
+    Observation m_accountChanges;
+};

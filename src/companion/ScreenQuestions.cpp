@@ -1,0 +1,393 @@
+#include "ScreenQuestions.h"
+
+#include "DeepThinkingTexts.h"
+#include "bar/control/AdaptiveBarSurfaces.h"
+#include "base/Localized.h"
+#include "base/Text.h"
+#include "live/session/ToolResults.h"
+#include "memory/ScreenQuestionHistoryStore.h"
+#include "projects/ProjectLists.h"
+
+using namespace std::chrono_literals;
+using Phase = AdaptiveBarDeepThinkingProgressPhase;
+
+namespace {
+
+constexpr auto progressKind = AdaptiveBarDeepThinkingProgressKind::ScreenAnalysis;
+
+bool isLoading(const GeminiScreenAnalysisState& state)
+{
+    return std::holds_alternative<GeminiScreenAnalysisLoading>(state);
+}
+
+DeepThinkingTrigger triggerOf(const std::optional<QUuid>& liveRequestID)
+{
+    return liveRequestID ? DeepThinkingTrigger::ModelDelegated : DeepThinkingTrigger::Manual;
+}
+
+QString textOf(bool value) { return value ? "true" : "false"; }
+
+}
+
+ScreenQuestions::ScreenQuestions(Services services)
+    : m_services(std::move(services))
+    , m_contextTurns(m_services.backend)
+    , m_screenAnalysis(m_services.backend)
+{
+}
+
+bool ScreenQuestions::canAskScreenQuestion() const
+{
+    const CompanionState& state = m_services.state;
+    const LiveSessionState& session = m_services.session.state();
+    const bool hasFrame = session.isConnected() && session.hasCurrentScreenAnalysisFrame();
+    const bool canTakePicture =
+        state.hasScreenRecordingPermission() && state.hasScreenContentPermission();
+    return (hasFrame || canTakePicture) && !isLoading(state.screenAnalysisState())
+        && !m_carefulRead.isRunning();
+}
+
+void ScreenQuestions::askScreenQuestion(const QString& text)
+{
+    const CompanionState& state = m_services.state;
+    const QString question = normalizedQuestion(text);
+    if (question.isEmpty())
+        return presentMessage(localized("Enter a question about the current screen."));
+    if (!m_services.session.state().isConnected()
+        && !(state.hasScreenRecordingPermission() && state.hasScreenContentPermission()))
+        return presentMessage(localized("Share your screen to use Deep Thinking."));
+    if (m_carefulRead.isRunning())
+        return presentMessage(localized("Deep Thinking is already reading the current screen."));
+
+    m_services.state.screenAnalysisState.set(GeminiScreenAnalysisLoading());
+    m_services.bar.presentScreenQuestionAnswer({.questionText = question,
+        .answerText = localized("Taking a closer look at the current screen."),
+        .isLoading = true});
+    m_services.barWindows.show();
+    const Run asked{
+        .promptText = question, .questionText = question, .thread = assignThread(question)};
+    m_question.start([this, asked](std::stop_token stop) { return run(asked, stop); });
+}
+
+void ScreenQuestions::handleDeepScreenAnalysisRequest(
+    const GeminiLiveDeepScreenAnalysisRequest& request)
+{
+    if (m_carefulRead.isRunning() || isLoading(m_services.state.screenAnalysisState())) {
+        // In a later turn: the model's call is answered first.
+        m_refusal.start([this, id = request.id](std::stop_token) -> Task<> {
+            answerModel(id,
+                "A careful screen read is already running. Tell the user you are still checking "
+                "and wait for that result.");
+            co_return;
+        });
+        return;
+    }
+    const Run reading{.promptText = request.analysisPromptText(),
+        .questionText = request.questionText,
+        .thread = assignThread(request.questionText),
+        .usesResponsiveProfile = geminiLiveDeepScreenAnalysisUsesResponsiveProfile(),
+        .liveRequestID = request.id};
+    m_services.bar.showDeepThinkingProgress(progressKind, Phase::Understanding);
+    m_services.barWindows.show();
+    m_carefulReadRequestID = request.id;
+    m_carefulRead.start([this, reading](std::stop_token stop) { return run(reading, stop); });
+    m_services.state.screenAnalysisState.announce(); // no question can be asked meanwhile
+}
+
+void ScreenQuestions::cancelScreenAnalysisTasks()
+{
+    m_question.cancel();
+    m_refusal.cancel();
+    if (m_carefulRead.isRunning()) {
+        m_carefulRead.cancel();
+        m_services.bar.clearDeepThinkingProgress(progressKind);
+        m_services.session.screenAnalysis().finish(*m_carefulReadRequestID);
+        m_services.state.screenAnalysisState.announce();
+    }
+    if (isLoading(m_services.state.screenAnalysisState())) forgetAnswer();
+}
+
+// Threads
+
+void ScreenQuestions::startScreenQuestionThread()
+{
+    m_question.cancel();
+    if (isLoading(m_services.state.screenAnalysisState())) forgetAnswer();
+
+    QuillfernProjectStore& projects = m_services.memory.projects;
+    const bool hadProject = projects.selectedProjectID() || !projects.activeProjects().empty();
+    const QString title = localized("Quick Questions");
+    const QDateTime now = m_services.clock.now();
+    const auto selection = projects.ensureActiveSelection(title, title, now);
+    m_services.storage.syncProjectCreation(selection);
+    const auto session =
+        hadProject ? projects.createSession(selection.projectID, title, now) : std::nullopt;
+    if (session) m_services.storage.syncProjectSession(*session);
+    if (const auto selected = session ? session : projects.selectedSession())
+        m_services.memory.screenQuestions.selectThread(selected->id, selected->title);
+    else
+        m_services.memory.screenQuestions.selectThread(selection.sessionID, std::nullopt);
+    m_services.bar.clearScreenQuestionAnswerPreview();
+}
+
+void ScreenQuestions::continueScreenQuestionThread(QUuid threadID)
+{
+    QuillfernProjectStore& projects = m_services.memory.projects;
+    ScreenQuestionHistory& history = m_services.memory.screenQuestions;
+    const auto& sessions = projects.sessions();
+    const auto found = std::ranges::find(sessions, threadID, &QuillfernProjectSession::id);
+    if (found != sessions.end()) {
+        const QuillfernProjectSession session = *found;
+        projects.selectProject(session.projectID, session.id);
+        m_services.storage.loadProjectMessagesIfNeeded(session.id);
+        history.selectThread(session.id, session.title);
+    } else {
+        const auto groups = ScreenQuestionHistoryStore::threadGroups(history.entries());
+        const auto group =
+            std::ranges::find(groups, threadID, &ScreenQuestionHistoryThreadGroup::id);
+        if (group == groups.end()) return;
+        history.selectThread(group->id, group->titleText);
+    }
+    m_services.analytics.capture("settings_action_clicked",
+        {{"action", "screen_question_thread_continued"}, {"source", "settings"}});
+}
+
+// The active thread, else the selected session, the thread of the plan that is worked on, the
+// thread of the last 45 minutes, or a new one.
+ScreenQuestions::Thread ScreenQuestions::assignThread(const QString& question)
+{
+    ScreenQuestionHistory& history = m_services.memory.screenQuestions;
+    const auto groups = ScreenQuestionHistoryStore::threadGroups(history.entries());
+    const auto planTitle = workingPlanThreadTitle();
+    const auto titleOfQuestion = ScreenQuestionHistoryStore::threadTitle({}, question);
+
+    const auto choose = [&]() -> Thread {
+        if (const auto& active = m_services.state.activeScreenQuestionThreadID()) {
+            if (const auto& title = m_services.state.activeScreenQuestionThreadTitle())
+                return {*active, *title};
+            if (planTitle) return {*active, *planTitle};
+            const auto group =
+                std::ranges::find(groups, *active, &ScreenQuestionHistoryThreadGroup::id);
+            return {*active, group == groups.end() ? titleOfQuestion : group->titleText};
+        }
+        if (const auto session = m_services.memory.projects.selectedSession())
+            return {session->id, session->title};
+        if (planTitle) {
+            const auto group = std::ranges::find_if(groups, [&](const auto& group) {
+                return group.titleText.compare(*planTitle, Qt::CaseInsensitive) == 0;
+            });
+            if (group != groups.end()) return {group->id, group->titleText};
+            return {QUuid::createUuid(), *planTitle};
+        }
+        if (!groups.empty()
+            && groups.front().latestAskedAt().addDuration(45min) >= m_services.clock.now())
+            return {groups.front().id, groups.front().titleText};
+        return {QUuid::createUuid(), titleOfQuestion};
+    };
+    const Thread thread = choose();
+    history.selectThread(thread.id, thread.titleText);
+    return thread;
+}
+
+std::optional<QString> ScreenQuestions::workingPlanThreadTitle() const
+{
+    const auto& plan = m_services.memory.workingContext.currentSnapshot().activePlan;
+    return plan ? normalizedSingleLineText(plan->titleText, 80) : std::nullopt;
+}
+
+// The answer may have given the plan another title.
+ScreenQuestions::Thread ScreenQuestions::refreshed(Thread thread)
+{
+    if (m_services.state.activeScreenQuestionThreadID() != thread.id) return thread;
+    if (const auto title = workingPlanThreadTitle()) {
+        thread.titleText = *title;
+        m_services.memory.screenQuestions.selectThread(thread.id, *title);
+    }
+    return thread;
+}
+
+// One question from the picture to the answer
+
+Task<> ScreenQuestions::run(Run run, std::stop_token stop)
+{
+    try {
+        finish(run, co_await ask(run, stop));
+    } catch (const std::exception& error) {
+        fail(run, error);
+    }
+    if (run.liveRequestID)
+        m_services.state.screenAnalysisState.announce(); // the user may ask again
+}
+
+Task<GeminiContextTurnResult> ScreenQuestions::ask(Run run, std::stop_token stop)
+{
+    ScreenQuestion question{.text = run.promptText,
+        .usesResponsiveProfile = run.usesResponsiveProfile,
+        .isModelDelegated = run.liveRequestID.has_value()};
+    if (const auto& frame = m_services.session.latestScreenAnalysisJPEGFrameData())
+        question.imageData = *frame;
+    else if (run.liveRequestID)
+        throw GeminiScreenAnalysisClientError(localized("No current screen frame is available."));
+    else
+        question.imageData = co_await m_services.takePicture(6, stop);
+
+    showProgress(run, Phase::ReadingSources);
+    m_services.analytics.capture("deep_thinking_started",
+        {{"prompt_character_count", characterCount(run.promptText)},
+            {"image_byte_count", question.imageData.size()},
+            {"latency_profile", run.usesResponsiveProfile ? "responsive" : "accurate"},
+            {"trigger", toJson(triggerOf(run.liveRequestID))}});
+    const auto accessToken = co_await m_services.account.validAccessToken(stop);
+    question.responseLanguage = m_services.session.settings().resolvedResponseLanguage();
+    try {
+        co_return co_await m_contextTurns.requestTurn(
+            question, m_services.memory.workingContext.currentSnapshot(), accessToken, stop);
+    } catch (const GeminiContextTurnClientError& error) {
+        if (error.statusCode != 404) throw;
+    }
+    co_return {
+        .screenAnalysisResult = co_await m_screenAnalysis.analyze(question, accessToken, stop)};
+}
+
+void ScreenQuestions::finish(const Run& run, const GeminiContextTurnResult& result)
+{
+    const auto& answer = result.screenAnalysisResult;
+    const auto& requestID = run.liveRequestID;
+    if (requestID && !m_services.session.screenAnalysis().isCurrent(*requestID)) {
+        m_services.bar.clearDeepThinkingProgress(progressKind);
+        return;
+    }
+    if (!requestID) m_services.state.screenAnalysisState.set(answer);
+    m_services.analytics.capture("deep_thinking_succeeded",
+        {{"model", toJson(answer.model)}, {"confidence", toJson(answer.confidence)},
+            {"answer_character_count", characterCount(answer.answerText)},
+            {"latency_profile", run.usesResponsiveProfile ? "responsive" : "accurate"},
+            {"trigger", toJson(triggerOf(requestID))}});
+
+    m_services.projects.applyTurn(run.questionText, answer.answerText, result.contextPatch,
+        result.planPatch, ChallengeSource::Kept);
+    const Thread thread = refreshed(run.thread);
+    fileEntry({.id = QUuid::createUuid(),
+        .workThreadID = thread.id,
+        .workThreadTitle =
+            ScreenQuestionHistoryStore::threadTitle(thread.titleText, run.questionText),
+        .askedAt = m_services.clock.now(),
+        .questionText = run.questionText,
+        .answerText = answer.answerText,
+        .detailText = answer.detailText,
+        .confidence = answer.confidence,
+        .model = deepThinkingModelLabel(answer.model, triggerOf(requestID)),
+        .didUpdateWorkingContext = true,
+        .didUpdatePlan = result.planPatch.has_value()});
+
+    if (requestID) {
+        m_services.session.screenAnalysis().finish(*requestID);
+        m_services.bar.clearDeepThinkingProgress(progressKind);
+    } else {
+        m_services.bar.presentScreenQuestionAnswer(
+            {.questionText = run.questionText, .answerText = answer.answerText});
+        m_services.barWindows.show();
+    }
+    m_services.session.screenAnalysis().sendResult(
+        delegatedScreenAnalysisResultText(run.questionText, answer, requestID.has_value()));
+}
+
+void ScreenQuestions::fail(const Run& run, const std::exception& error)
+{
+    Json properties{{"error_category", toJson(deepThinkingErrorCategory(error))},
+        {"latency_profile", run.usesResponsiveProfile ? "responsive" : "accurate"},
+        {"trigger", toJson(triggerOf(run.liveRequestID))}};
+    if (const auto status = deepThinkingStatusCode(error)) properties["status_code"] = *status;
+    m_services.analytics.capture("deep_thinking_failed", properties);
+    if (!run.liveRequestID) return presentMessage(deepThinkingFailureMessage(error));
+    showProgress(run, Phase::Failed);
+    answerModel(*run.liveRequestID,
+        "Quillfern could not finish the careful screen read. Tell the user you could not read it "
+        "closely and ask them to zoom in or try again.");
+}
+
+// The question with its answer also goes into the selected session, whatever its thread.
+void ScreenQuestions::fileEntry(const ScreenQuestionHistoryEntry& entry)
+{
+    m_services.memory.screenQuestions.add(entry);
+    m_services.storage.syncScreenQuestionHistory(entry);
+
+    QuillfernProjectStore& projects = m_services.memory.projects;
+    const auto selection =
+        projects.ensureActiveSelection(entry.workThreadTitle, entry.workThreadTitle, entry.askedAt);
+    QuillfernProjectMessage question{.id = QUuid::createUuid(),
+        .projectID = selection.projectID,
+        .sessionID = selection.sessionID,
+        .role = QuillfernProjectMessageRole::User,
+        .kind = QuillfernProjectMessageKind::ScreenQuestion,
+        .text = firstCharacters(entry.questionText.trimmed(), 16000),
+        .metadata = normalizedMetadata({{"confidence", nameOf(entry.confidence)}}),
+        .sequence = projects.nextMessageSequence(selection.sessionID),
+        .createdAt = entry.askedAt,
+        .updatedAt = entry.askedAt};
+    QuillfernProjectMessage answer = question;
+    answer.id = QUuid::createUuid();
+    answer.role = QuillfernProjectMessageRole::Assistant;
+    answer.kind = QuillfernProjectMessageKind::ScreenAnswer;
+    answer.text = firstCharacters(entry.answerText.trimmed(), 16000);
+    answer.metadata = {{"model", entry.model},
+        {"did_update_working_context", textOf(entry.didUpdateWorkingContext)},
+        {"did_update_plan", textOf(entry.didUpdatePlan)}};
+    if (entry.hasSeparateDetail()) answer.metadata["detail"] = entry.detailText;
+    answer.metadata = normalizedMetadata(answer.metadata);
+    ++answer.sequence;
+    projects.addMessages({question, answer});
+    projects.recordSessionActivity(selection.projectID, selection.sessionID, entry.askedAt);
+    m_services.storage.syncProjectMessages(
+        selection.projectID, selection.sessionID, {question, answer});
+}
+
+void ScreenQuestions::showProgress(const Run& run, Phase phase)
+{
+    if (!run.liveRequestID) return;
+    m_services.bar.updateDeepThinkingProgressPhase(progressKind, phase);
+    m_services.barWindows.show();
+}
+
+void ScreenQuestions::presentMessage(const QString& message)
+{
+    m_services.state.screenAnalysisState.set(GeminiScreenAnalysisFailure{message});
+    m_services.bar.change([&](AdaptiveBarState& state) {
+        clearScreenQuestionAnswerPreview(state);
+        state.content.card = {.titleText = localized("Deep Thinking"),
+            .bodyText = message,
+            .source = AdaptiveBarRichCardSource::ScreenAnalysis};
+        state.content.content = message;
+        clearPointerTargets(state);
+        state.content.mode = AdaptiveBarMode::RichCard;
+        selectSurface(state, AdaptiveBarSurfaceTab::Transcript, SurfaceSelection::NewContent);
+    });
+    m_services.bar.pinRichCard(20s);
+    m_services.barWindows.show();
+}
+
+void ScreenQuestions::answerModel(const QUuid& requestID, const QString& status)
+{
+    DelegatedWork& work = m_services.session.screenAnalysis();
+    if (work.finish(requestID)) work.sendStatus(status);
+}
+
+// What the user deletes
+
+void ScreenQuestions::deleteScreenQuestionHistoryEntry(QUuid id)
+{
+    if (m_services.memory.screenQuestions.remove(id))
+        m_services.storage.syncScreenQuestionDeletions({id});
+}
+
+void ScreenQuestions::deleteScreenQuestionThread(QUuid threadID)
+{
+    m_services.storage.syncScreenQuestionDeletions(
+        m_services.memory.screenQuestions.removeThread(threadID));
+}
+
+void ScreenQuestions::clearScreenQuestionHistory()
+{
+    m_services.memory.screenQuestions.clear();
+    m_services.storage.syncScreenQuestionHistoryClearing();
+}

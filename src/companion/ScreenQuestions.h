@@ -1,0 +1,80 @@
+#pragma once
+
+#include "CompanionPermissions.h"
+#include "CompanionProjects.h"
+#include "backend/GeminiContextTurnClient.h"
+#include "backend/GeminiScreenAnalysisClient.h"
+
+// Answers questions about the screen: those that the user types, and the careful readings that the
+// live model asks for. There is one of each at a time. Answers are filed under a thread of work.
+class ScreenQuestions {
+public:
+    struct Services {
+        BetaAccessManager& account;
+        const Backend& backend;
+        CompanionState& state;
+        CompanionMemory& memory;
+        CompanionStorage& storage;
+        LiveSessionManager& session;
+        AdaptiveBarManager& bar;
+        AdaptiveBarWindowManager& barWindows;
+        CompanionProjects& projects;
+        CompanionPermissions::TakePicture takePicture;
+        QuillfernAnalytics& analytics;
+        Clock& clock;
+    };
+    explicit ScreenQuestions(Services services);
+
+    bool canAskScreenQuestion() const;
+    // Takes the place of a question that is not answered yet.
+    void askScreenQuestion(const QString& question);
+    // The model waits for the answer, or learns that there will be none.
+    void handleDeepScreenAnalysisRequest(const GeminiLiveDeepScreenAnalysisRequest& request);
+
+    // Later questions go there.
+    void startScreenQuestionThread();
+    void continueScreenQuestionThread(QUuid threadID);
+
+    void deleteScreenQuestionHistoryEntry(QUuid id);
+    void deleteScreenQuestionThread(QUuid threadID);
+    void clearScreenQuestionHistory();
+
+    // For the start of a session: an earlier answer is over. A question that runs goes on.
+    void forgetAnswer() { m_services.state.screenAnalysisState.set({}); }
+    void cancelScreenAnalysisTasks();
+
+private:
+    struct Thread {
+        QUuid id;
+        QString titleText;
+    };
+    struct Run {
+        QString promptText; // for the backend
+        QString questionText; // for the user
+        Thread thread;
+        bool usesResponsiveProfile = false;
+        std::optional<QUuid> liveRequestID; // where the model asks
+    };
+
+    Thread assignThread(const QString& question);
+    std::optional<QString> workingPlanThreadTitle() const;
+    Thread refreshed(Thread thread);
+
+    Task<> run(Run run, std::stop_token stop);
+    Task<GeminiContextTurnResult> ask(Run run, std::stop_token stop);
+    void finish(const Run& run, const GeminiContextTurnResult& result);
+    void fail(const Run& run, const std::exception& error);
+    void fileEntry(const ScreenQuestionHistoryEntry& entry);
+
+    void showProgress(const Run& run, AdaptiveBarDeepThinkingProgressPhase phase);
+    void presentMessage(const QString& message);
+    void answerModel(const QUuid& requestID, const QString& status);
+
+    const Services m_services;
+    const GeminiContextTurnClient m_contextTurns;
+    const GeminiScreenAnalysisClient m_screenAnalysis;
+    std::optional<QUuid> m_carefulReadRequestID;
+    TaskSlot m_question;
+    TaskSlot m_carefulRead;
+    TaskSlot m_refusal;
+};
