@@ -24,10 +24,11 @@ private:
 // Answers one action, at once or later, and does nothing when the page has gone meanwhile.
 class WebPanelCompletion {
 public:
-    using Reply = std::function<void(const QString& value, const QString& error)>;
+    using Reply = std::function<void(const QByteArray& value, const QString& error)>;
     explicit WebPanelCompletion(Reply reply) : m_reply(std::move(reply)) { }
 
     void succeed(const Json& value = Json::object()) const;
+    void succeedWithText(const QByteArray& json) const { m_reply(json, {}); }
     void fail(const std::exception& error) const;
 
 private:

@@ -15,8 +15,10 @@ public:
     void close() { m_receiver = nullptr; }
     void reply(int id, const QString& value, const QString& error)
     {
-        if (m_receiver) Q_EMIT replied(id, value, error);
+        Q_EMIT replied(id, value, error);
     }
+    void replyWithTextAt(int id, const QString& address) { Q_EMIT repliedAt(id, address); }
+    bool isOpen() const { return m_receiver != nullptr; }
 
     Q_INVOKABLE void post(int id, const QString& text)
     {
@@ -26,6 +28,7 @@ public:
 Q_SIGNALS:
     // `value` is JSON, and empty when the action has failed.
     void replied(int id, const QString& value, const QString& error);
+    void repliedAt(int id, const QString& address);
 
 private:
     Receiver m_receiver;

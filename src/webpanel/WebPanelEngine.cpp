@@ -2,7 +2,6 @@
 
 #include <QFile>
 #include <QWebEngineScript>
-#include <QWebEngineScriptCollection>
 #include <QWebEngineUrlScheme>
 
 namespace {
@@ -24,6 +23,8 @@ QString resource(const QString& path)
     return QString::fromUtf8(file.readAll());
 }
 
+}
+
 QWebEngineScript bridgeScript()
 {
     QWebEngineScript script;
@@ -34,7 +35,6 @@ QWebEngineScript bridgeScript()
         + resource(":/webpanel/bridge.js") + resource(":/webpanel/focus.js")
         + resource(":/webpanel/hover.js") + "})();");
     return script;
-}
 }
 
 void WebPanelEngine::prepare()
@@ -58,7 +58,6 @@ WebPanelEngine::WebPanelEngine(
     m_profile.setHttpCacheType(QWebEngineProfile::NoCache);
     m_profile.installUrlSchemeHandler(scheme, &m_schemeHandler);
     m_profile.setUrlRequestInterceptor(m_interceptor.get());
-    m_profile.scripts()->insert(bridgeScript());
 }
 
 void WebPanelEngine::openLink(const QUrl& url) const

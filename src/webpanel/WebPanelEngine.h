@@ -4,6 +4,7 @@
 #include "platform/Compositor.h"
 
 #include <QWebEngineProfile>
+#include <QWebEngineScript>
 #include <QWebEngineUrlRequestInterceptor>
 
 #include <functional>
@@ -19,6 +20,7 @@ public:
     WebPanelEngine(const QString& webRoot, std::function<void(const QUrl&)> openInBrowser);
 
     QWebEngineProfile& profile() { return m_profile; }
+    LongTexts& longTexts() { return m_schemeHandler.longTexts(); }
     const Compositor& compositor() const { return m_compositor; }
     void openLink(const QUrl& url) const;
 
@@ -29,6 +31,9 @@ private:
     std::unique_ptr<QWebEngineUrlRequestInterceptor> m_interceptor;
     QWebEngineProfile m_profile; // off the record
 };
+
+// The page's side of the bridge.
+QWebEngineScript bridgeScript();
 
 // Whether a page at this address is one of ours, and may talk to the program.
 bool isPanelAddress(const QUrl& url);

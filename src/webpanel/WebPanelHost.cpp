@@ -46,22 +46,15 @@ void WebPanelCompletion::fail(const std::exception& error) const
 
 WebPanelHost::WebPanelHost(WebPanelEngine& engine, const QString& surface,
     WebPanelActionHandler& actionHandler, std::unique_ptr<WindowDragRegionView> dragOverlay)
-    : m_surface(surface)
+    : m_engine(engine)
+    , m_surface(surface)
     , m_actionHandler(&actionHandler)
     , m_bridge(std::make_unique<WebPanelBridge>(
           [this](int id, const QString& text) { receive(id, text); }))
-    , m_page(std::make_unique<PanelPage>(&engine.profile()))
     , m_dragOverlay(std::move(dragOverlay))
 {
-    m_page->setBackgroundColor(Qt::transparent);
     m_channel.registerObject("bridge", m_bridge.get());
-    m_page->setWebChannel(&m_channel, QWebEngineScript::MainWorld);
-    QObject::connect(m_page.get(), &QWebEnginePage::newWindowRequested,
-        [&engine](const QWebEngineNewWindowRequest& request) {
-            if (request.isUserInitiated()) engine.openLink(request.requestedUrl());
-        });
-
-    webView().setPage(m_page.get());
+    openPage({bridgeScript()});
     setFocusProxy(&webView());
     m_comeBack.setSingleShot(true);
     m_comeBack.callOnTimeout([this] { webView().move(0, 0); });
@@ -71,6 +64,23 @@ WebPanelHost::WebPanelHost(WebPanelEngine& engine, const QString& surface,
     actionHandler.connectTo(*this);
 }
 
+void WebPanelHost::openPage(const QList<QWebEngineScript>& scripts)
+{
+    auto page = std::make_unique<PanelPage>(&m_engine.profile());
+    page->setBackgroundColor(Qt::transparent);
+    page->scripts().insert(scripts);
+    page->setWebChannel(&m_channel, QWebEngineScript::MainWorld);
+    QObject::connect(page.get(), &QWebEnginePage::newWindowRequested,
+        [this](const QWebEngineNewWindowRequest& request) {
+            if (request.isUserInitiated()) m_engine.openLink(request.requestedUrl());
+        });
+    // Not at once: the view is still dealing with the end of the process.
+    QObject::connect(page.get(), &QWebEnginePage::renderProcessTerminated, this,
+        [this] { later(this, [this] { loadAgain(); }); });
+    webView().setPage(page.get());
+    m_page = std::move(page);
+}
+
 WebPanelHost::~WebPanelHost()
 {
     onHoverChanged = nullptr; // its owner may be half gone
@@ -78,19 +88,35 @@ WebPanelHost::~WebPanelHost()
     tearDown();
 }
 
-void WebPanelHost::load() { m_page->load(QUrl("app://webui/index.html?surface=" + m_surface)); }
+void WebPanelHost::load()
+{
+    m_hasGivenUp = false;
+    m_engine.longTexts().forget(this);
+    m_page->load(QUrl("app://webui/index.html?surface=" + m_surface));
+}
 
 void WebPanelHost::sendMessage(const QString& type, const Json& payload)
 {
-    const Json message = {{"type", toJson(type)}, {"payload", payload}};
-    m_page->runJavaScript(
-        "window.__quillfern && window.__quillfern.receive(" + jsonText(message) + ");");
+    sendMessageText(type, jsonText(payload));
+}
+
+void WebPanelHost::sendMessageText(const QString& type, const QByteArray& jsonPayload)
+{
+    const QByteArray message =
+        "{\"type\":" + jsonText(toJson(type)) + ",\"payload\":" + jsonPayload + "}";
+    if (LongTexts::isLong(message)) {
+        const QString address = m_engine.longTexts().addressFor(message, this);
+        m_page->runJavaScript("window.__quillfernReceiveAt?.('" + address + "');");
+    } else {
+        m_page->runJavaScript("window.__quillfern?.receive(" + QString::fromUtf8(message) + ");");
+    }
 }
 
 void WebPanelHost::tearDown()
 {
     stopTracking();
     m_bridge->close();
+    m_engine.longTexts().forget(this);
     m_page->triggerAction(QWebEnginePage::Stop);
 }
 
@@ -102,7 +128,9 @@ void WebPanelHost::setHasRim(bool hasRim)
     onLoad.setInjectionPoint(QWebEngineScript::DocumentReady);
     onLoad.setWorldId(QWebEngineScript::MainWorld);
     onLoad.setSourceCode(script);
-    m_page->scripts().clear();
+    onLoad.setName("rim");
+    for (const QWebEngineScript& last : m_page->scripts().find(onLoad.name()))
+        m_page->scripts().remove(last);
     m_page->scripts().insert(onLoad);
     m_page->runJavaScript(script);
 }
@@ -138,12 +166,41 @@ void WebPanelHost::resizeEvent(QResizeEvent* event)
     m_dragOverlay->updateHitRegion(); // which may go by the size
 }
 
+void WebPanelHost::showEvent(QShowEvent*)
+{
+    if (m_hasGivenUp) replacePage();
+}
+
+// All panels share the process, and a page that ends it would do so again and again.
+void WebPanelHost::loadAgain()
+{
+    if (!m_bridge->isOpen()) return;
+    if (onKeyboardWanted) onKeyboardWanted(false);
+    std::erase_if(m_recentDeaths, [](const auto& minute) { return minute.hasExpired(); });
+    m_recentDeaths.emplace_back(std::chrono::minutes(1));
+    constexpr int mostInAMinute = 3;
+    m_hasGivenUp = m_recentDeaths.size() > mostInAMinute;
+    if (!m_hasGivenUp) return replacePage();
+    qWarning("The page of the panel %s keeps crashing.", qPrintable(m_surface));
+}
+
+// The old page would come back too, but now and then without its scripts.
+void WebPanelHost::replacePage()
+{
+    openPage(m_page->scripts().toList());
+    load();
+}
+
 void WebPanelHost::receive(int id, const QString& text)
 {
-    const WebPanelCompletion completion(
-        [id, bridge = QPointer(m_bridge.get())](const QString& value, const QString& error) {
-            if (bridge) bridge->reply(id, value, error);
-        });
+    const WebPanelCompletion completion([this, id, bridge = QPointer(m_bridge.get())](
+                                            const QByteArray& value, const QString& error) {
+        if (!bridge || !bridge->isOpen()) return;
+        if (LongTexts::isLong(value))
+            bridge->replyWithTextAt(id, m_engine.longTexts().addressFor(value, this));
+        else
+            bridge->reply(id, QString::fromUtf8(value), error);
+    });
     try {
         // A script can leave our pages without asking, and the page there would still have the
         // channel.

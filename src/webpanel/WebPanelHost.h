@@ -5,6 +5,7 @@
 #include "WebPanelEngine.h"
 #include "WindowDragRegionView.h"
 
+#include <QDeadlineTimer>
 #include <QPointer>
 #include <QTimer>
 #include <QWebChannel>
@@ -28,6 +29,7 @@ public:
     void load();
     // Dropped when the page hasn't loaded yet. Every page asks for its state once it is ready.
     void sendMessage(const QString& type, const Json& payload);
+    void sendMessageText(const QString& type, const QByteArray& jsonPayload);
     // Silences the page for good: no more actions, and no answers to earlier ones.
     void tearDown();
 
@@ -50,10 +52,17 @@ public:
 
 private:
     void resizeEvent(QResizeEvent* event) override;
+    void showEvent(QShowEvent*) override;
+    void openPage(const QList<QWebEngineScript>& scripts);
+    void loadAgain();
+    void replacePage();
     void receive(int id, const QString& text);
     void applyDragRegions(const Json& payload);
 
+    WebPanelEngine& m_engine;
     QString m_surface;
+    std::vector<QDeadlineTimer> m_recentDeaths; // of the page's process
+    bool m_hasGivenUp = false;
     QColor m_paper = Qt::transparent;
     QPointer<WebPanelActionHandler> m_actionHandler;
     std::unique_ptr<WebPanelBridge> m_bridge;

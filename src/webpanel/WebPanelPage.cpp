@@ -2,6 +2,7 @@
 
 #include "WebPanelHost.h"
 #include "app/WebUILocale.h"
+#include "base/JsonText.h"
 #include "live/values/LenientValues.h"
 
 WebPanelPage::WebPanelPage(QString stateMessage, std::function<Json()> state,
@@ -17,13 +18,23 @@ WebPanelPage::WebPanelPage(QString stateMessage, std::function<Json()> state,
 {
     follow(appearance.mode);
     onRequest("ready", [this](const Json&, const WebPanelCompletion& completion) {
-        m_lastState = gather();
-        completion.succeed(withVersion(*m_lastState));
+        Json state = gather();
+        m_lastState = state;
+        m_hasNewParts = false;
+        state["version"] = ++m_version;
+        completion.succeedWithText(textOf(state));
     });
     on("contentReady", [this](const Json& payload) {
         const auto version = lenientInteger(payload, "version", OuterSpace::Refused);
         if (version >= m_awaitedVersion) showContents();
     });
+}
+
+void WebPanelPage::setPart(const QString& key, QByteArray json)
+{
+    m_parts[key] = std::move(json);
+    m_hasNewParts = true;
+    stateChanged();
 }
 
 void WebPanelPage::stateChanged()
@@ -37,11 +48,12 @@ void WebPanelPage::sendNow()
     m_send.cancel();
     if (!m_host || !m_lastState) return;
     Json state = gather();
-    if (state == *m_lastState) return;
-    m_lastState = std::move(state);
-    Json message = withVersion(*m_lastState);
-    if (onSending) onSending(message);
-    m_host->sendMessage(m_stateMessage, message);
+    if (state == *m_lastState && !m_hasNewParts) return;
+    m_lastState = state;
+    m_hasNewParts = false;
+    state["version"] = ++m_version;
+    if (onSending) onSending(state);
+    m_host->sendMessageText(m_stateMessage, textOf(state));
 }
 
 void WebPanelPage::hideUntilDrawn()
@@ -103,9 +115,10 @@ Json WebPanelPage::gather() const
     return state;
 }
 
-Json WebPanelPage::withVersion(const Json& state)
+QByteArray WebPanelPage::textOf(const Json& state) const
 {
-    Json versioned = state;
-    versioned["version"] = ++m_version;
-    return versioned;
+    QByteArray text = jsonText(state);
+    text.chop(1); // the brace
+    for (const auto& [key, json] : m_parts) text += "," + jsonText(toJson(key)) + ":" + json;
+    return text + "}";
 }

@@ -17,6 +17,10 @@ public:
     WebPanelPage(QString stateMessage, std::function<Json()> state,
         const QuillfernAppearanceSettings& appearance, Clock& clock);
 
+    // A long part of the state, under its own key. Its JSON was made beforehand, by a worker if it
+    // takes long, and is sent as it is.
+    void setPart(const QString& key, QByteArray json);
+
     // Published values that the state is made of.
     template <typename... Values>
     void follow(const Values&... values)
@@ -52,7 +56,7 @@ private:
     bool eventFilter(QObject* watched, QEvent* event) override;
     void showContents();
     Json gather() const;
-    Json withVersion(const Json& state);
+    QByteArray textOf(const Json& state) const;
 
     const QString m_stateMessage;
     const std::function<Json()> m_gatherState;
@@ -60,6 +64,8 @@ private:
     QPointer<WebPanelHost> m_host;
     std::map<QString, RequestHandler> m_handlers;
     std::optional<Json> m_lastState; // absent until the page has asked for it
+    std::map<QString, QByteArray> m_parts;
+    bool m_hasNewParts = false;
     std::int64_t m_version = 0;
     std::vector<Observation> m_observations;
     Observation m_paper;

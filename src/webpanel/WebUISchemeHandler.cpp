@@ -1,5 +1,6 @@
 #include "WebUISchemeHandler.h"
 
+#include <QBuffer>
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
@@ -13,6 +14,12 @@ void WebUISchemeHandler::requestStarted(QWebEngineUrlRequestJob* job)
 
     QString path = url.path(QUrl::FullyDecoded);
     if (path.isEmpty() || path == "/") path = "/index.html";
+    if (auto text = m_longTexts.take(path)) {
+        auto* buffer = new QBuffer(job);
+        buffer->setData(*std::move(text));
+        buffer->open(QIODevice::ReadOnly);
+        return job->reply("application/json", buffer);
+    }
     const auto name = containedWebUIFileURL(path, m_webRoot);
     auto* file = new QFile(name.value_or(QString()), job);
     if (!name || !file->open(QIODevice::ReadOnly))

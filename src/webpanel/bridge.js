@@ -5,6 +5,17 @@ const early = [];
 let lastId = 0;
 let bridge = null;
 
+// Long texts don't come over the bridge, but each has an address that serves it once.
+const fetchOnce = (address, use) => {
+    const request = new XMLHttpRequest(); // fetch() knows no schemes of applications
+    request.open("GET", address);
+    request.responseType = "json";
+    request.onload = () => request.response && use(request.response);
+    request.send();
+};
+window.__quillfernReceiveAt = (address) =>
+    fetchOnce(address, (message) => window.__quillfern?.receive(message));
+
 new QWebChannel(qt.webChannelTransport, (channel) => {
     bridge = channel.objects.bridge;
     bridge.replied.connect((id, value, error) => {
@@ -12,6 +23,11 @@ new QWebChannel(qt.webChannelTransport, (channel) => {
         waiting.delete(id);
         if (value) call?.resolve(JSON.parse(value));
         else call?.reject(new Error(error));
+    });
+    bridge.repliedAt.connect((id, address) => {
+        const call = waiting.get(id);
+        waiting.delete(id);
+        fetchOnce(address, (value) => call?.resolve(value));
     });
     for (const [id, text] of early.splice(0)) bridge.post(id, text);
 });

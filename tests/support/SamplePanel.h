@@ -66,7 +66,7 @@ inline QVariant evaluate(WebPanelHost& host, const QString& script)
 
 inline bool waitForPage(WebPanelHost& host, const QString& condition)
 {
-    return waitUntil([&] { return evaluate(host, "Boolean(" + condition + ")").toBool(); });
+    return waitUntil([&] { return evaluate(host, "Boolean(" + condition + ")") == true; });
 }
 
 // The middle of the element that the script finds.

@@ -1,9 +1,12 @@
 #include "support/SamplePanel.h"
 
+#include <QSignalSpy>
 #include <QTest>
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+
+#include <signal.h>
 
 class WebPanelHostTest : public testing::Test {
 protected:
@@ -123,6 +126,51 @@ TEST_F(WebPanelHostTest, IsSilentOnceTornDown)
 
     other.reset();
     slow.completions[0].succeed();
+}
+
+TEST_F(WebPanelHostTest, HandsLongTextsOverByAnAddressThatServesThemOnce)
+{
+    const std::string many(300'000, 'x');
+    const auto lengthOfName = [&] {
+        return evaluate(host, "document.querySelector('.title').innerText.length").toInt();
+    };
+    const int ofWords = lengthOfName() - 3; // without "Ada"
+    controller->state.change([&](Json& state) { state["name"] = many; });
+    EXPECT_TRUE(waitUntil([&] { return lengthOfName() == int(many.size()) + ofWords; }));
+
+    controller->page.onRequest(
+        "sample/long", [&](const Json&, const WebPanelCompletion& completion) {
+            completion.succeed({{"name", many + "ö"}});
+        });
+    EXPECT_EQ(outcomeOf("{type: 'sample/long'}").size(), int(many.size()) + 12);
+
+    // The host forgets what nobody fetches.
+    LongTexts& texts = engine.longTexts();
+    const QString address = texts.addressFor("[]", &host);
+    const QString other = texts.addressFor("[]", this);
+    host.tearDown();
+    EXPECT_FALSE(texts.take(address));
+    EXPECT_TRUE(texts.take(other));
+    EXPECT_FALSE(texts.take(other));
+}
+
+TEST_F(WebPanelHostTest, APageWhoseProcessDiesIsLoadedAgainAFewTimes)
+{
+    WindowDragRegionView& overlay = host.dragOverlay();
+    const auto comesBack = [&] { return waitUntil([&] { return overlay.isVisible(); }); };
+    EXPECT_TRUE(comesBack());
+    for (int death = 1; death <= 4; ++death) {
+        overlay.setRegions({}, {}); // until a page reports its own
+        QSignalSpy deaths(host.webView().page(), &QWebEnginePage::renderProcessTerminated);
+        kill(pid_t(host.webView().page()->renderProcessPid()), SIGKILL);
+        ASSERT_TRUE(waitUntil([&] { return deaths.size() == 1; }));
+        if (death < 4) EXPECT_TRUE(comesBack()) << death;
+    }
+    QCoreApplication::processEvents();
+    EXPECT_EQ(host.webView().page()->renderProcessPid(), 0);
+    host.hide();
+    host.show(); // somebody tries again
+    EXPECT_TRUE(comesBack());
 }
 
 TEST_F(WebPanelHostTest, APageThatIsNotOursCanNeitherBeReachedNorDriveTheProgram)

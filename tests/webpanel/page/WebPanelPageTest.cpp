@@ -140,3 +140,14 @@ TEST_F(WebPanelPageTest, ShowsItsContentsAgainWhenThePageConfirmsOrStaysSilent)
     clock.advance(1ms);
     EXPECT_FALSE(isHidden());
 }
+
+TEST_F(WebPanelPageTest, SendsPreparedPartsAsTheyAre)
+{
+    host.show();
+    page.setPart("sessions", R"([{"id": 1}])");
+    EXPECT_EQ(ready().at("sessions"), Json::parse(R"([{"id": 1}])"));
+    page.setPart("sessions", "[]");
+    clock.advance(24ms);
+    EXPECT_EQ(sent.size(), 1u);
+    EXPECT_EQ(ready().at("sessions"), Json::array());
+}
