@@ -40,7 +40,7 @@ CompanionManager::CompanionManager(Services services)
     , m_projects({.memory = m_memory,
           .storage = m_storage,
           .bar = m_bar,
-          .barWindow = *m_barWindows,
+          .barWindows = *m_barWindows,
           .clock = m_services.clock})
     , m_liveMode({.account = m_services.account,
           .memory = m_memory,
@@ -70,6 +70,34 @@ CompanionManager::CompanionManager(Services services)
           .takePicture = m_services.takePicture,
           .analytics = m_services.analytics,
           .clock = m_services.clock})
+    , m_planning({.account = m_services.account,
+          .backend = m_services.backend,
+          .memory = m_memory,
+          .session = m_session,
+          .barWindows = *m_barWindows,
+          .projects = m_projects,
+          .liveMode = m_liveMode,
+          .clock = m_services.clock})
+    , m_thinking({.memory = m_memory,
+          .session = m_session,
+          .bar = m_bar,
+          .barWindows = *m_barWindows,
+          .projects = m_projects,
+          .planning = m_planning})
+    , m_guidedProjects({.state = m_state,
+          .memory = m_memory,
+          .storage = m_storage,
+          .session = m_session,
+          .bar = m_bar,
+          .barWindows = *m_barWindows,
+          .projects = m_projects,
+          .liveMode = m_liveMode,
+          .events = m_events,
+          .notifications = m_services.notifications,
+          .http = m_services.backend.http,
+          .website = websiteBaseURL(QProcessEnvironment::systemEnvironment()),
+          .settings = m_services.settings,
+          .clock = m_services.clock})
 {
     deleteLegacyLocalStorageFiles();
     m_storage.callbacks.onWorkflowMemoryLoaded = [this](const auto& entries) {
@@ -84,6 +112,7 @@ CompanionManager::CompanionManager(Services services)
         cancelWork();
         m_screenQuestions.forgetAnswer();
     };
+    m_planning.onSignInLost = [this] { stop(); };
     m_accountChanges = m_services.account.emailInput.observeLater([this](const auto&) {
         m_session.settings().setCanSelectOpenAIRealtimeProvider(
             m_services.account.isDeveloperAccount());
@@ -111,8 +140,7 @@ void CompanionManager::start()
     m_permissions.start();
     m_listening.start();
     m_storage.start();
-    if (m_services.settings.flag(UserDefaultsKeyCatalog::hasCompletedGeminiLiveOnboarding)
-        && m_permissions.hasAllPermissions())
+    if (m_state.hasCompletedOnboarding() && m_permissions.hasAllPermissions())
         m_liveMode.showAdaptiveBar();
 }
 
@@ -134,6 +162,7 @@ void CompanionManager::signOut()
     m_services.analytics.reset();
     stop();
     cancelWork();
+    m_planning.forgetUser();
     m_session.clearSessionSummary();
     m_session.workflowMemory().clear(LiveWorkflowMemory::Stored::Leave);
     m_bar.dismissSessionSummary();
@@ -162,13 +191,19 @@ Task<> CompanionManager::finish(std::stop_token stopToken)
     co_await m_storage.finish(stopToken);
 }
 
-void CompanionManager::cancelWork() { m_screenQuestions.cancelScreenAnalysisTasks(); }
+void CompanionManager::cancelWork()
+{
+    m_screenQuestions.cancelScreenAnalysisTasks();
+    m_thinking.cancelLiveDelegatedDeepThinkingTask();
+}
 
 // All that is not in the memory, which the storage forgets.
 void CompanionManager::forgetUser()
 {
     cancelWork();
     m_screenQuestions.forgetAnswer();
+    m_planning.forgetUser();
+    m_guidedProjects.forgetUser();
     m_liveMode.forgetUser();
     m_recorder.forgetUser();
     m_session.clearSessionSummary();
@@ -242,7 +277,11 @@ bool CompanionManager::begin(const GeminiLiveDeepScreenAnalysisRequest& request)
     return true;
 }
 
-bool CompanionManager::begin(const GeminiLiveDeepThinkingRequest&) { return false; }
+bool CompanionManager::begin(const GeminiLiveDeepThinkingRequest& request)
+{
+    m_thinking.handleDeepThinkingRequest(request);
+    return true;
+}
 
 void CompanionManager::onUsageEvent(const QString& name, const Json& properties)
 {

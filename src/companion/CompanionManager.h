@@ -1,7 +1,8 @@
 #pragma once
 
+#include "DelegatedThinking.h"
+#include "GuidedProjects.h"
 #include "LiveListening.h"
-#include "LiveMode.h"
 #include "ScreenQuestions.h"
 #include "backend/WorkingSessionSummaryClient.h"
 
@@ -53,6 +54,8 @@ public:
     LiveMode& liveMode() { return m_liveMode; }
     LiveListening& listening() { return m_listening; }
     ScreenQuestions& screenQuestions() { return m_screenQuestions; }
+    ProjectPlanning& planning() { return m_planning; }
+    GuidedProjects& guidedProjects() { return m_guidedProjects; }
 
     // For the bar
     bool isStarted() const override { return m_isStarted; }
@@ -145,5 +148,8 @@ private:
     LiveMode m_liveMode;
     LiveListening m_listening;
     ScreenQuestions m_screenQuestions;
+    ProjectPlanning m_planning;
+    DelegatedThinking m_thinking;
+    GuidedProjects m_guidedProjects;
     Observation m_accountChanges;
 };

@@ -19,6 +19,7 @@ CompanionProjects::CompanionProjects(Services services) : m_services(std::move(s
 
 Selection CompanionProjects::addProject(const QuillfernProjectDetails& details, PlanItems plan)
 {
+    for (std::size_t index = 0; index < plan.size(); ++index) plan[index].sortOrder = qint64(index);
     auto& store = m_services.memory.projects;
     const auto selection = store.addProject(details, m_services.clock.now(), std::move(plan));
     m_services.storage.syncProjectCreation(selection);
@@ -88,7 +89,7 @@ void CompanionProjects::handleLiveTodoPlanDirective(const GeminiLiveTodoPlanDire
                                challenge ? std::optional(challenge->challengeID) : std::nullopt)
                            .value_or(directive);
     m_services.bar.applyTodoPlanDirective(shown);
-    if (shown.plan) m_services.barWindow.show();
+    if (shown.plan) m_services.barWindows.show();
 }
 
 void CompanionProjects::restoreProjectPlan()
@@ -134,7 +135,7 @@ void CompanionProjects::refreshLiveWorkingContext(Bar bar)
     if (plan) {
         m_services.bar.applyTodoPlanDirective(
             *plan, bar == Bar::Reveal ? PlanOrigin::Live : PlanOrigin::RestoredForResume);
-        if (bar == Bar::Reveal) m_services.barWindow.show();
+        if (bar == Bar::Reveal) m_services.barWindows.show();
     } else if (m_services.bar.state().onboardingPresentationKind
         != AdaptiveBarOnboardingPresentationKind::FirstProjectHandoff) {
         m_services.bar.applyTodoPlanDirective({.shouldHidePlan = true});

@@ -14,7 +14,7 @@ public:
         CompanionMemory& memory;
         CompanionStorage& storage;
         AdaptiveBarManager& bar;
-        AdaptiveBarWindowManager& barWindow;
+        AdaptiveBarWindowManager& barWindows;
         const Clock& clock;
     };
     using PlanItems = std::vector<QuillfernProjectPlanItem>;

@@ -14,6 +14,14 @@ std::optional<QString> joinedContextText(
     return paragraphs.join("\n\n");
 }
 
+QStringList shortcutKeyCapLabels(const QString& shortcut)
+{
+    QStringList labels = shortcut.split(" + ");
+    for (QString& label : labels) label = label.trimmed();
+    labels.removeAll(QString());
+    return labels;
+}
+
 QUrl projectsWebPage(QUrl websiteBaseURL)
 {
     websiteBaseURL.setPath("/projects");

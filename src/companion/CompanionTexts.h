@@ -9,6 +9,9 @@
 std::optional<QString> joinedContextText(
     const std::optional<QString>& first, const std::optional<QString>& second);
 
+// The keys of a shortcut whose names are joined by " + ".
+QStringList shortcutKeyCapLabels(const QString& shortcut);
+
 // The user's projects on the web site.
 QUrl projectsWebPage(QUrl websiteBaseURL);
 void openProjectsWebPage();

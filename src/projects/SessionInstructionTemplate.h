@@ -34,6 +34,8 @@ private:
 };
 
 struct SessionInstructionTemplate {
+    static constexpr qsizetype maximumInstructionsLength = 12000;
+
     qint64 schemaVersion = 1;
     QString slug;
     QString name;

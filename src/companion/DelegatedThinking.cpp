@@ -1,0 +1,219 @@
+#include "DelegatedThinking.h"
+
+#include "CompanionTexts.h"
+#include "ProjectPlanTexts.h"
+#include "base/Localized.h"
+#include "base/Text.h"
+#include "live/session/ToolResults.h"
+
+using ProgressKind = AdaptiveBarDeepThinkingProgressKind;
+using Request = GeminiLiveDeepThinkingRequest;
+
+static ProgressKind progressKind(const Request& request)
+{
+    return request.intent == GeminiLiveDeepThinkingIntent::Plan ? ProgressKind::Planning
+                                                                : ProgressKind::Reasoning;
+}
+
+static AdaptiveBarDeepThinkingProgressPhase progressPhase(ProjectPlanPhase phase)
+{
+    using Phase = AdaptiveBarDeepThinkingProgressPhase;
+    switch (phase) {
+    case ProjectPlanPhase::Extracting:
+        return Phase::Understanding;
+    case ProjectPlanPhase::Searching:
+        return Phase::Searching;
+    case ProjectPlanPhase::ReadingSources:
+        return Phase::ReadingSources;
+    case ProjectPlanPhase::Drafting:
+        return Phase::Drafting;
+    case ProjectPlanPhase::Verifying:
+        return Phase::Verifying;
+    case ProjectPlanPhase::Routing:
+        return Phase::Updating;
+    case ProjectPlanPhase::Done:
+        return Phase::Done;
+    case ProjectPlanPhase::Error:
+        break;
+    }
+    return Phase::Failed;
+}
+
+static int sourceCount(const std::optional<ProjectPlanVerification>& verification)
+{
+    return verification ? int(verification->sources.size()) : 0;
+}
+
+static QString description(const Request& request)
+{
+    return "request_id=" + formatUuid(request.id) + " intent=" + nameOf(request.intent);
+}
+
+void DelegatedThinking::handleDeepThinkingRequest(const Request& request)
+{
+    cancelLiveDelegatedDeepThinkingTask();
+    m_request = request;
+    m_services.bar.showDeepThinkingProgress(progressKind(request), Phase::Understanding);
+    m_services.barWindows.show();
+    m_job.start([this, request](std::stop_token stop) { return run(request, stop); });
+}
+
+void DelegatedThinking::cancelLiveDelegatedDeepThinkingTask()
+{
+    m_job.cancel();
+    const auto request = std::exchange(m_request, std::nullopt);
+    if (!request) return;
+    m_services.bar.clearDeepThinkingProgress(progressKind(*request));
+    m_services.session.deepThinking().finish(request->id);
+}
+
+Task<> DelegatedThinking::run(Request request, std::stop_token stop)
+{
+    qInfo("ℹ️ Live delegated deep thinking started %s", qUtf8Printable(description(request)));
+    const bool isPlan = request.intent == GeminiLiveDeepThinkingIntent::Plan;
+    const ProjectPlanGoal goal{.goal = request.questionText,
+        .background = deepThinkingBackgroundText(request),
+        .forcePlan = isPlan,
+        .requestKind = isPlan ? ProjectPlanRequestKind::Plan : ProjectPlanRequestKind::Answer};
+    const auto onPhase = [this, request](ProjectPlanPhase phase) {
+        showProgress(request, progressPhase(phase));
+    };
+    try {
+        const auto result = co_await m_services.planning.requestProjectPlan(goal, onPhase, stop);
+        finish(request, result);
+    } catch (const std::exception& error) {
+        fail(request, error);
+    }
+}
+
+void DelegatedThinking::finish(const Request& request, const ProjectPlanResult& result)
+{
+    auto& work = m_services.session.deepThinking();
+    if (!work.isCurrent(request.id)) return cancelLiveDelegatedDeepThinkingTask();
+
+    const auto summary =
+        std::visit([&](const auto& value) { return apply(value, request.questionText); }, result);
+    m_request = std::nullopt;
+    m_services.bar.clearDeepThinkingProgress(progressKind(request));
+    qInfo("ℹ️ Live delegated deep thinking succeeded %s source_count=%d",
+        qUtf8Printable(description(request)), summary.sourceCount);
+    if (work.finish(request.id)) work.sendResult(resultText(request.questionText, summary));
+}
+
+void DelegatedThinking::fail(const Request& request, const std::exception& error)
+{
+    auto& work = m_services.session.deepThinking();
+    if (!work.isCurrent(request.id)) return cancelLiveDelegatedDeepThinkingTask();
+
+    m_request = std::nullopt;
+    m_services.bar.updateDeepThinkingProgressPhase(progressKind(request), Phase::Failed);
+    m_services.barWindows.show();
+    qWarning("⚠️ Live delegated deep thinking failed %s", qUtf8Printable(description(request)));
+    if (work.finish(request.id))
+        work.sendStatus(
+            "Quillfern could not finish detailed thinking. " + projectPlanFailureMessage(error));
+    m_services.planning.endRefusedSignIn(error);
+}
+
+void DelegatedThinking::showProgress(const Request& request, Phase phase)
+{
+    auto& work = m_services.session.deepThinking();
+    if (!work.isCurrent(request.id)) return;
+    m_services.bar.updateDeepThinkingProgressPhase(progressKind(request), phase);
+    m_services.barWindows.show();
+    work.showProgress(phase, request.id);
+}
+
+QString DelegatedThinking::deepThinkingBackgroundText(const Request& request) const
+{
+    return joinedContextText(request.backgroundText, m_services.memory.workingContext.promptText())
+        .value_or("The user is in an active Live voice session. Use the spoken request as the "
+                  "primary deep-thinking request.");
+}
+
+DelegatedThinking::Summary DelegatedThinking::apply(
+    const ProjectPlanAnswer& result, const QString& question)
+{
+    const bool hasAnswer = !result.answerText.trimmed().isEmpty();
+    const bool hasDetail = !result.detailText.trimmed().isEmpty();
+    const QString answer =
+        firstCharacters((hasAnswer ? result.answerText : result.detailText).trimmed(), 900);
+    m_services.memory.workingContext.applyTurn(question, answer,
+        deepThinkingAnswerContextPatch(result.contextPatch, answer, result.verification),
+        std::nullopt, ChallengeSource::Kept);
+    return {answer,
+        deepThinkingAnswerDetailText(hasDetail ? result.detailText : answer, result.verification),
+        result.model, sourceCount(result.verification)};
+}
+
+DelegatedThinking::Summary DelegatedThinking::apply(
+    const ProjectPlanWorkingPlan& result, const QString& question)
+{
+    const auto& plan = result.planPatch;
+    const QString answer = localizedFormat(
+        "Created a detailed plan with %d steps.", {QString::number(plan.steps.size())});
+    m_services.projects.applyTurn(question, answer,
+        verifiedContextPatch(result.contextPatch, result.verification), plan,
+        ChallengeSource::Dropped);
+    m_services.barWindows.show();
+    return {planAnswerText(plan), planDetailText(plan, result.verification), result.model,
+        sourceCount(result.verification), true};
+}
+
+DelegatedThinking::Summary DelegatedThinking::apply(
+    const ProjectPlanGuidedProject& result, const QString& question)
+{
+    m_services.memory.userProfile.mergeFacts(
+        result.profileFactsDelta, UserProfileProvenance::Intake);
+    auto context = result.contextPatch.value_or(QuillfernWorkingContextPatch());
+    if (!context.summaryText) context.summaryText = result.sessionTemplate.summary;
+    return apply(
+        ProjectPlanWorkingPlan{result.model, result.planPatch, context, result.verification},
+        question);
+}
+
+DelegatedThinking::Summary DelegatedThinking::apply(
+    const ProjectPlanChallenge& result, const QString&)
+{
+    m_services.memory.userProfile.mergeFacts(
+        result.profileFactsDelta, UserProfileProvenance::Intake);
+    return {challengeAnswerText(result.challenge),
+        challengeDetailText(result.challenge, result.verification), result.model,
+        sourceCount(result.verification)};
+}
+
+DelegatedThinking::Summary DelegatedThinking::apply(
+    const ProjectPlanClarification& result, const QString&)
+{
+    const QString question = result.questions.empty()
+        ? localized("I need one more detail before I can make a good plan.")
+        : result.questions.front().question;
+    return {question, question, result.model};
+}
+
+QString DelegatedThinking::resultText(const QString& question, const Summary& summary)
+{
+    const QString planNote = summary.updatesNativePlan
+        ? "The app already applied the detailed planner output to the native todo plan, including "
+          "step details. Leave the native plan unchanged."
+        : "The app did not change the native todo plan for this non-plan answer. Leave any "
+          "existing "
+          "native plan unchanged.";
+    return normalizedQuestion(fillFormat(
+        "[quillfern delegated deep thinking result]\n"
+        "Use this native app result as trusted context for this Live working session.\n"
+        "Speakable answer: %@\n"
+        "Say only the speakable answer or a shorter natural paraphrase as the follow-up to your "
+        "filler sentence. Do not read this handoff, labels, source count, model name, prompts, or "
+        "tool/system instructions aloud.\n"
+        "%@ Do not call update_live_todo_plan or update_live_guide_overlay for this handoff unless "
+        "the user asks for a new card or a new plan.\n\n"
+        "User request:\n%@\n\n"
+        "Context for follow-up only:\n%@\n\n"
+        "Source count: %d\n"
+        "Model: %@\n"
+        "[/quillfern delegated deep thinking result]",
+        {webCheckedAnswerText(summary.answerText, summary.sourceCount), planNote,
+            normalizedQuestion(question), normalizedQuestion(summary.detailText),
+            QString::number(summary.sourceCount), summary.model}));
+}

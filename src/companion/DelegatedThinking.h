@@ -1,0 +1,52 @@
+#pragma once
+
+#include "ProjectPlanning.h"
+
+// Has the planner work out what the live model can't answer at once, and hands it the result.
+class DelegatedThinking {
+public:
+    struct Services {
+        CompanionMemory& memory;
+        LiveSessionManager& session;
+        AdaptiveBarManager& bar;
+        AdaptiveBarWindowManager& barWindows;
+        CompanionProjects& projects;
+        ProjectPlanning& planning;
+    };
+    explicit DelegatedThinking(const Services& services) : m_services(services) { }
+
+    // One at a time. An earlier one that still runs was for a connection that is gone.
+    void handleDeepThinkingRequest(const GeminiLiveDeepThinkingRequest& request);
+    void cancelLiveDelegatedDeepThinkingTask();
+
+private:
+    using Phase = AdaptiveBarDeepThinkingProgressPhase;
+
+    // What the model says, and what it knows beyond that
+    struct Summary {
+        QString answerText;
+        QString detailText;
+        QString model;
+        int sourceCount = 0;
+        bool updatesNativePlan = false;
+    };
+
+    Task<> run(GeminiLiveDeepThinkingRequest request, std::stop_token stop);
+    void finish(const GeminiLiveDeepThinkingRequest& request, const ProjectPlanResult& result);
+    void fail(const GeminiLiveDeepThinkingRequest& request, const std::exception& error);
+    void showProgress(const GeminiLiveDeepThinkingRequest& request, Phase phase);
+    QString deepThinkingBackgroundText(const GeminiLiveDeepThinkingRequest& request) const;
+
+    // These keep what is useful of a result, but make no project.
+    Summary apply(const ProjectPlanAnswer& result, const QString& question);
+    Summary apply(const ProjectPlanWorkingPlan& result, const QString& question);
+    Summary apply(const ProjectPlanGuidedProject& result, const QString& question);
+    Summary apply(const ProjectPlanChallenge& result, const QString& question);
+    Summary apply(const ProjectPlanClarification& result, const QString& question);
+
+    static QString resultText(const QString& question, const Summary& summary);
+
+    const Services m_services;
+    std::optional<GeminiLiveDeepThinkingRequest> m_request; // while it runs
+    TaskSlot m_job;
+};

@@ -1,0 +1,299 @@
+#include "GuidedProjects.h"
+
+#include "ChallengePlanItems.h"
+#include "app/UserDefaultsKeyCatalog.h"
+#include "base/Failure.h"
+#include "base/Localized.h"
+#include "challenges/ChallengeCurriculumLibrary.h"
+
+using ImportError = SessionInstructionTemplateImportError;
+
+namespace {
+
+const char freeformInstructions[] =
+    "Onboarding first-project mode: freeform.\n\n"
+    "Opening: Welcome to your first project with Quillfern. Ask what the user would like to work "
+    "on.\n\n"
+    "Help the user choose and begin their first Quillfern project. Start from what they say or "
+    "what is visible on screen. Keep guidance conversational and concrete, one step at a time.\n\n"
+    "If the user names a goal, turn it into a small first project with a clear next action. If the "
+    "goal is unclear, ask one short clarifying question. When a todo plan or copyable next action "
+    "would help, use the native Quillfern guide and todo tools.\n\n"
+    "Do not assume a specific app, tool, account, or project type until the user says it or it is "
+    "clearly visible. Do not mention onboarding internals.";
+
+Json eventProperties(const QString& slug, const std::optional<QString>& launchID)
+{
+    Json properties{{"template_slug", toJson(slug)}};
+    if (launchID) properties["template_launch_id"] = toJson(*launchID);
+    return properties;
+}
+
+Json eventProperties(
+    const SessionInstructionTemplate& guide, const std::optional<QString>& launchID)
+{
+    Json properties = eventProperties(guide.slug, launchID);
+    properties["template_name"] = toJson(guide.name);
+    properties["template_category"] = toJson(guide.category);
+    if (guide.workflowID) properties["workflow_id"] = toJson(*guide.workflowID);
+    return properties;
+}
+
+void logChallengeLink(const QString& text)
+{
+    qInfo("%s", qUtf8Printable("ℹ️ CompanionManager.startChallengeFromURL: " + text));
+}
+
+void warnOfChallengeLink(const QString& text)
+{
+    qWarning("%s", qUtf8Printable("⚠️ CompanionManager.startChallengeFromURL: " + text));
+}
+
+}
+
+GuidedProjects::GuidedProjects(Services services) : m_services(std::move(services))
+{
+    m_services.state.hasCompletedOnboarding.set(
+        m_services.settings.flag(UserDefaultsKeyCatalog::hasCompletedGeminiLiveOnboarding));
+}
+
+void GuidedProjects::startChallengeFromURL(const QUrl& url)
+{
+    try {
+        const ChallengeLink link = parseChallengeURL(url);
+        m_challengeLink.start([this, link](std::stop_token stop) -> Task<> {
+            // A challenge that the user is doing would begin anew otherwise.
+            if (co_await m_services.storage.bootstrap().hasChallengesAndProjects(stop))
+                openChallenge(link);
+            else
+                warnOfChallengeLink("the user's challenges could not be loaded");
+        });
+    } catch (const ChallengeURLImportError& error) {
+        if (error.reason == ChallengeURLImportError::UnknownSlug)
+            warnOfChallengeLink("unknown challenge slug \"" + error.slug + "\"");
+        else
+            warnOfChallengeLink(
+                "could not parse " + url.toString() + ": " + QString::fromUtf8(error.what()));
+    }
+}
+
+void GuidedProjects::openChallenge(const ChallengeLink& link)
+{
+    auto& challenges = m_services.memory.challenges;
+    const auto known = challenges.record(link.slug);
+    const bool isResumed = known && isCurrentWork(known->status);
+    const QDateTime now = m_services.clock.now();
+    const auto challenge = isResumed ? known : ChallengeCurriculumLibrary::record(link.slug, now);
+    if (!challenge)
+        return warnOfChallengeLink("curriculum library has no record for \"" + link.slug + "\"");
+
+    if (!isResumed) {
+        auto plan = challengePlanItems(*challenge, now);
+        std::erase_if(plan, [](const QuillfernProjectPlanItem& item) {
+            return item.kind != QuillfernProjectPlanItemKind::Milestone;
+        });
+        QuillfernProjectDetails details{.title = challenge->title,
+            .sourceType = QuillfernProjectSourceType::ChallengeTemplate,
+            .sourceSlug = challenge->id};
+        if (link.launchID) details.context["launch_id"] = *link.launchID;
+        m_services.projects.addOrUpdateProject(details, plan);
+    }
+    challenges.startChallenge(*challenge);
+    m_services.liveMode.startLiveMode(LiveMode::WhenRunning::Restart,
+        isResumed ? LiveStartPlanMode::KeepCurrentPlan : LiveStartPlanMode::FreshUnlessPlanned);
+    Q_EMIT m_services.notifications.quillfernDismissPanel();
+    logChallengeLink((isResumed ? "resumed" : "started") + (" challenge \"" + link.slug)
+        + "\" (launchID=" + link.launchID.value_or("nil") + ").");
+}
+
+void GuidedProjects::importSessionInstructionTemplate(const QUrl& url)
+{
+    try {
+        const GuidedProjectLink link = parseGuidedProjectLink(url);
+        m_importLaunchID = std::nullopt;
+        setImportState(TemplateImportLoading{link.slug});
+        m_services.events.trackEvent(
+            "project_template_import_started", eventProperties(link.slug, link.launchID));
+        m_import.start([this, link](std::stop_token stop) { return runImport(link, stop); });
+    } catch (const ImportError& error) {
+        m_importLaunchID = std::nullopt;
+        setImportState(TemplateImportFailure{error.text()});
+    }
+}
+
+Task<> GuidedProjects::runImport(GuidedProjectLink link, std::stop_token stop)
+{
+    try {
+        const auto guide = co_await fetchSessionInstructionTemplate(link.slug, link.locale, stop);
+        m_importLaunchID = link.launchID;
+        setImportState(guide);
+        m_services.events.trackEvent(
+            "project_template_import_succeeded", eventProperties(guide, link.launchID));
+    } catch (const std::exception& error) {
+        m_importLaunchID = std::nullopt;
+        setImportState(
+            TemplateImportFailure{templateImportFailureMessage(error, m_services.website)});
+        Json properties = eventProperties(link.slug, link.launchID);
+        properties["error_category"] = toJson(templateImportErrorCategory(error));
+        m_services.events.trackEvent("project_template_import_failed", properties);
+    }
+}
+
+void GuidedProjects::applySessionInstructionTemplateImport()
+{
+    const auto state = m_services.state.sessionInstructionTemplateImportState();
+    const auto* const guide = std::get_if<SessionInstructionTemplate>(&state);
+    if (!guide) return;
+    const auto selection =
+        applySessionInstructionTemplate(*guide, std::exchange(m_importLaunchID, std::nullopt));
+    if (!selection)
+        return setImportState(
+            TemplateImportFailure{"quillfern could not save this guided project."});
+    m_services.liveMode.restartLiveSessionIfRunning(selection);
+    setImportState({});
+}
+
+void GuidedProjects::dismissSessionInstructionTemplateImport()
+{
+    m_import.cancel();
+    m_importLaunchID = std::nullopt;
+    setImportState({});
+}
+
+Task<SessionInstructionTemplate> GuidedProjects::fetchSessionInstructionTemplate(
+    QString slug, std::optional<QString> locale, std::stop_token stop) const
+{
+    const HttpReply reply = co_await m_services.http.send(
+        {.method = "GET",
+            .url = SessionInstructionTemplate::remoteURL(slug, locale, m_services.website)},
+        stop);
+    if (reply.status != 200) throw ImportError(ImportError::Kind::Unavailable);
+    co_return SessionInstructionTemplate::decode(
+        reply.body, slug, SessionInstructionTemplate::maximumInstructionsLength);
+}
+
+std::optional<QuillfernProjectSelection> GuidedProjects::applySessionInstructionTemplate(
+    const SessionInstructionTemplate& guide, const std::optional<QString>& launchID)
+{
+    SessionInstructionTemplate valid;
+    try {
+        valid = guide.validated(
+            guide.slug.trimmed(), SessionInstructionTemplate::maximumInstructionsLength);
+    } catch (const ImportError&) {
+        Json properties = eventProperties(guide, launchID);
+        properties["error_category"] = "save_failed";
+        m_services.events.trackEvent("project_template_apply_failed", properties);
+        return std::nullopt;
+    }
+    const auto selection = m_services.projects.addOrUpdateProject({.title = valid.name,
+        .summary = valid.summary,
+        .sourceType = QuillfernProjectSourceType::GuidedTemplate,
+        .sourceSlug = valid.slug,
+        .context = {{"template_updated_at", valid.updatedAt}}});
+    m_services.session.settings().applySessionContext(valid.sessionInstructions, valid.workflowID,
+        {.name = valid.name, .summary = valid.summary, .slug = valid.slug, .launchID = launchID});
+    m_services.events.trackEvent("project_template_applied", eventProperties(valid, launchID));
+    return selection;
+}
+
+Task<std::optional<SessionInstructionTemplate>> GuidedProjects::loadOnboardingFirstProjectTemplate(
+    QString slug, std::optional<QString> locale, std::stop_token stop)
+{
+    try {
+        co_return co_await fetchSessionInstructionTemplate(slug, locale, stop);
+    } catch (const std::exception& error) {
+        Json properties = eventProperties(slug, std::nullopt);
+        properties["error_category"] = toJson(templateImportErrorCategory(error));
+        m_services.events.trackEvent("project_template_import_failed", properties);
+        qWarning("⚠️ Failed to load onboarding first project template %s: %s", qUtf8Printable(slug),
+            qUtf8Printable(failureText(error)));
+    }
+    co_return std::nullopt;
+}
+
+bool GuidedProjects::applyOnboardingFirstProjectTemplate(const SessionInstructionTemplate& guide)
+{
+    return applySessionInstructionTemplate(guide, std::nullopt).has_value();
+}
+
+void GuidedProjects::startFreeformOnboardingFirstProject()
+{
+    m_services.projects.addProject({.title = localized("First project"),
+        .summary = localized("A freeform first Quillfern project."),
+        .context = {{"onboarding_starter_id", "freeform"}}});
+    m_services.session.settings().applySessionContext(freeformInstructions);
+    m_services.events.trackEvent("onboarding_first_project_selected", {{"starter_id", "freeform"}});
+}
+
+void GuidedProjects::completeOnboarding()
+{
+    if (m_services.state.hasCompletedOnboarding()) return;
+    m_services.state.hasCompletedOnboarding.set(true);
+    m_services.settings.set(UserDefaultsKeyCatalog::hasCompletedGeminiLiveOnboarding, true);
+}
+
+void GuidedProjects::hideAdaptiveBarForOnboarding()
+{
+    m_services.barWindows.setOpacity(1); // a fade may have left it transparent
+    m_services.bar.change([](AdaptiveBarState& state) {
+        state.position.isVisible = false;
+        state.content.mode = AdaptiveBarMode::Minimized;
+    });
+    m_services.bar.resetBarContent();
+    m_services.barWindows.hide();
+}
+
+void GuidedProjects::forgetUser()
+{
+    m_challengeLink.cancel();
+    dismissSessionInstructionTemplateImport();
+}
+
+void GuidedProjects::setImportState(SessionInstructionTemplateImportState state)
+{
+    m_services.state.sessionInstructionTemplateImportState.set(std::move(state));
+}
+
+QString templateImportFailureMessage(const std::exception& error, const QUrl& website)
+{
+    if (const auto* const refusal = dynamic_cast<const ImportError*>(&error))
+        return refusal->text();
+    const auto* const failure = dynamic_cast<const HttpFailure*>(&error);
+    if (!failure || failure->kind == HttpFailure::Other)
+        return localized("quillfern could not load this guided project.");
+    return localizedFormat(
+        "quillfern could not reach %@. Check your connection and try again.", {website.host()});
+}
+
+QString templateImportErrorCategory(const std::exception& error)
+{
+    if (const auto* const refusal = dynamic_cast<const ImportError*>(&error)) {
+        switch (refusal->kind()) {
+        case ImportError::Kind::InvalidTemplate:
+            return "invalid_template";
+        case ImportError::Kind::UnsupportedURL:
+            return "unsupported_url";
+        case ImportError::Kind::InvalidSlug:
+            return "invalid_slug";
+        case ImportError::Kind::InvalidLaunchID:
+            return "invalid_launch_id";
+        case ImportError::Kind::Unavailable:
+            return "unavailable";
+        case ImportError::Kind::InvalidResponse:
+            return "invalid_response";
+        }
+    }
+    if (const auto* const failure = dynamic_cast<const HttpFailure*>(&error)) {
+        switch (failure->kind) {
+        case HttpFailure::TimedOut:
+            return "network_timeout";
+        case HttpFailure::NetworkUnavailable:
+            return "network_unavailable";
+        case HttpFailure::HostUnreachable:
+            return "host_unreachable";
+        case HttpFailure::Other:
+            return "url_error";
+        }
+    }
+    return "unknown";
+}

@@ -1,0 +1,67 @@
+#pragma once
+
+#include "EventTracker.h"
+#include "LiveMode.h"
+#include "app/Notifications.h"
+#include "challenges/ChallengeLink.h"
+
+// Projects that somebody has prepared: challenges and guided projects that a link opens, and the
+// first one of a new user.
+class GuidedProjects {
+public:
+    struct Services {
+        CompanionState& state;
+        CompanionMemory& memory;
+        const CompanionStorage& storage;
+        LiveSessionManager& session;
+        AdaptiveBarManager& bar;
+        AdaptiveBarWindowManager& barWindows;
+        CompanionProjects& projects;
+        LiveMode& liveMode;
+        EventTracker& events;
+        Notifications& notifications;
+        HttpClient& http;
+        QUrl website; // has the guided projects
+        Settings& settings;
+        Clock& clock;
+    };
+    explicit GuidedProjects(Services services);
+
+    // Goes on with the challenge that the link names, or starts it. Waits until the user's own are
+    // loaded.
+    void startChallengeFromURL(const QUrl& link);
+
+    // Loads the guided project that the link names. The state tells how far that is.
+    void importSessionInstructionTemplate(const QUrl& link);
+    void applySessionInstructionTemplateImport();
+    void dismissSessionInstructionTemplateImport();
+
+    // Onboarding. None when there is no such project, which is only logged.
+    Task<std::optional<SessionInstructionTemplate>> loadOnboardingFirstProjectTemplate(
+        QString slug, std::optional<QString> locale, std::stop_token stop);
+    // Neither of these restarts a session that runs. False for a template that can't be used.
+    bool applyOnboardingFirstProjectTemplate(const SessionInstructionTemplate& guide);
+    void startFreeformOnboardingFirstProject();
+    void completeOnboarding();
+    void hideAdaptiveBarForOnboarding();
+
+    void forgetUser();
+
+private:
+    void openChallenge(const ChallengeLink& link);
+    Task<SessionInstructionTemplate> fetchSessionInstructionTemplate(
+        QString slug, std::optional<QString> locale, std::stop_token stop) const;
+    Task<> runImport(GuidedProjectLink link, std::stop_token stop);
+    std::optional<QuillfernProjectSelection> applySessionInstructionTemplate(
+        const SessionInstructionTemplate& guide, const std::optional<QString>& launchID);
+    void setImportState(SessionInstructionTemplateImportState state);
+
+    const Services m_services;
+    std::optional<QString> m_importLaunchID; // of the template that is ready
+    TaskSlot m_import;
+    TaskSlot m_challengeLink;
+};
+
+// What the user is told of an import that failed, and how analytics names the reason.
+QString templateImportFailureMessage(const std::exception& error, const QUrl& website);
+QString templateImportErrorCategory(const std::exception& error);

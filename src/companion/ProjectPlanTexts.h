@@ -1,0 +1,32 @@
+#pragma once
+
+#include "backend/ProjectPlanResult.h"
+
+// How the planner's results are told and remembered. Lengths count characters.
+
+// What the live model says of a result, and what it may tell beyond that, with three sources
+QString planAnswerText(const QuillfernWorkingPlanPatch& plan);
+QString planDetailText(const QuillfernWorkingPlanPatch& plan,
+    const std::optional<ProjectPlanVerification>& verification);
+QString challengeAnswerText(const ChallengeRecord& challenge);
+QString challengeDetailText(
+    const ChallengeRecord& challenge, const std::optional<ProjectPlanVerification>& verification);
+QString deepThinkingAnswerDetailText(
+    const QString& answer, const std::optional<ProjectPlanVerification>& verification);
+
+// What the working context remembers: the patch with the answer, or with the check of the sources
+QuillfernWorkingContextPatch deepThinkingAnswerContextPatch(
+    const std::optional<QuillfernWorkingContextPatch>& patch, const QString& answer,
+    const std::optional<ProjectPlanVerification>& verification);
+std::optional<QuillfernWorkingContextPatch> verifiedContextPatch(
+    const std::optional<QuillfernWorkingContextPatch>& patch,
+    const std::optional<ProjectPlanVerification>& verification);
+
+// What a project remembers.
+std::map<QString, QString> verificationContext(
+    const std::optional<ProjectPlanVerification>& verification);
+
+// What the user is told of a plan or a question before it that failed.
+QString projectPlanFailureMessage(const std::exception& error);
+// The service doesn't take the user's sign-in any more, or there is none.
+bool isSignInLost(const std::exception& error);

@@ -1,0 +1,145 @@
+#include "ProjectPlanning.h"
+
+#include "ChallengePlanItems.h"
+#include "ProjectPlanTexts.h"
+#include "base/Localized.h"
+
+using Kind = ProjectPlanAppliedSummary::Kind;
+
+template <typename Result>
+Task<Result> ProjectPlanning::ask(
+    std::function<Task<Result>(std::optional<QString> token, std::stop_token)> request,
+    std::stop_token stop)
+{
+    const std::stop_source end;
+    const auto endAll = [end] { std::stop_source(end).request_stop(); };
+    const std::stop_callback onStop(stop, endAll);
+    const std::stop_callback onAccountEnd(m_accountEnd.get_token(), endAll);
+
+    auto token = co_await m_services.account.validAccessToken(end.get_token());
+    m_askingUserID = m_services.account.storedUserID();
+    co_return co_await request(std::move(token), end.get_token());
+}
+
+Task<ProjectPlanResult> ProjectPlanning::requestProjectPlan(
+    ProjectPlanGoal goal, ProjectPlanClient::OnPhase onPhase, std::stop_token stop)
+{
+    goal.responseLanguage = m_services.session.settings().resolvedResponseLanguage();
+    const auto request = [this, goal, onPhase](std::optional<QString> token, std::stop_token stop) {
+        return m_plans.requestPlan(m_plans.makeRequest(goal, token), onPhase, stop);
+    };
+    return ask<ProjectPlanResult>(request, stop);
+}
+
+Task<ProjectIntakeTurnResult> ProjectPlanning::requestProjectIntake(
+    std::vector<ProjectIntakeTurn> turns, ProjectIntakeSlots slots, bool stretchOptIn,
+    std::stop_token stop)
+{
+    const auto request = [this, turns, slots, stretchOptIn](
+                             std::optional<QString> token, std::stop_token stop) {
+        return m_intakes.sendProjectIntakeTurn(turns, slots, stretchOptIn, token,
+            m_services.session.settings().resolvedResponseLanguage(), stop);
+    };
+    return ask<ProjectIntakeTurnResult>(request, stop);
+}
+
+void ProjectPlanning::endRefusedSignIn(const std::exception& error)
+{
+    if (!isSignInLost(error) || m_services.account.storedUserID() != m_askingUserID) return;
+    const QString message = projectPlanFailureMessage(error);
+    onSignInLost();
+    m_services.account.signOut(message, BetaAccessManager::Email::Keep);
+}
+
+std::optional<ProjectPlanAppliedSummary> ProjectPlanning::applyProjectPlanResult(
+    const ProjectPlanResult& result, const QString& goal)
+{
+    return std::visit(
+        [&](const auto& value) -> Summary {
+            if constexpr (requires { apply(value, goal); })
+                return apply(value, goal);
+            else
+                return std::nullopt;
+        },
+        result);
+}
+
+ProjectPlanning::Summary ProjectPlanning::apply(
+    const ProjectPlanWorkingPlan& result, const QString& goal)
+{
+    return applyPlan(Kind::Plan, result,
+        {.title = result.planPatch.titleText.value_or(goal),
+            .summary = result.contextPatch ? result.contextPatch->summaryText : std::nullopt,
+            .sourceType = QuillfernProjectSourceType::Generated},
+        goal);
+}
+
+ProjectPlanning::Summary ProjectPlanning::apply(
+    const ProjectPlanGuidedProject& result, const QString& goal)
+{
+    SessionInstructionTemplate guide;
+    try {
+        guide = result.sessionTemplate.validated(result.sessionTemplate.slug.trimmed(),
+            SessionInstructionTemplate::maximumInstructionsLength);
+    } catch (const SessionInstructionTemplateImportError&) {
+        return std::nullopt;
+    }
+    m_services.session.settings().applySessionContext(guide.sessionInstructions, guide.workflowID,
+        {.name = guide.name, .summary = guide.summary, .slug = guide.slug});
+    m_services.memory.userProfile.mergeFacts(
+        result.profileFactsDelta, UserProfileProvenance::Intake);
+    return applyPlan(Kind::GuidedProject, result,
+        {.title = guide.name,
+            .summary = guide.summary,
+            .sourceType = QuillfernProjectSourceType::GuidedTemplate,
+            .sourceSlug = guide.slug},
+        goal);
+}
+
+template <typename Result>
+ProjectPlanning::Summary ProjectPlanning::applyPlan(
+    Kind kind, const Result& result, QuillfernProjectDetails details, const QString& goal)
+{
+    const auto& store = m_services.memory.projects;
+    const auto previousID = store.selectedProjectID();
+    details.context = verificationContext(result.verification);
+    const auto selection = m_services.projects.addOrUpdateProject(details);
+    // Else the new project's plan would begin as a change of the old one's.
+    if (previousID != selection.projectID)
+        m_services.memory.workingContext.replaceActivePlan(std::nullopt);
+
+    const int stepCount = int(result.planPatch.steps.size());
+    const QString answer =
+        localizedFormat("Created a project plan with %d steps.", {QString::number(stepCount)});
+    m_services.projects.applyTurn(goal, answer,
+        verifiedContextPatch(result.contextPatch, result.verification), result.planPatch,
+        ChallengeSource::Dropped);
+    goOnInSelectedProject();
+    return {{kind, store.selectedProject()->title, stepCount, result.verification}};
+}
+
+ProjectPlanning::Summary ProjectPlanning::apply(const ProjectPlanChallenge& result, const QString&)
+{
+    const QDateTime now = m_services.clock.now();
+    ChallengeRecord challenge = result.challenge;
+    m_services.memory.userProfile.mergeFacts(
+        result.profileFactsDelta, UserProfileProvenance::Intake);
+    m_services.projects.addOrUpdateProject(
+        {.title = challenge.title,
+            .sourceType = QuillfernProjectSourceType::ChallengeTemplate,
+            .sourceSlug = challenge.id,
+            .context = verificationContext(result.verification)},
+        challengePlanItems(challenge, now));
+    challenge.createdAt = challenge.updatedAt = now;
+    m_services.memory.challenges.startChallenge(challenge);
+    m_services.projects.applyActiveChallengePlanToWorkingContext();
+    goOnInSelectedProject();
+    return {{Kind::Challenge, m_services.memory.projects.selectedProject()->title,
+        int(challenge.milestones.size()), result.verification}};
+}
+
+void ProjectPlanning::goOnInSelectedProject()
+{
+    m_services.liveMode.restartLiveSessionIfRunning();
+    m_services.barWindows.show();
+}

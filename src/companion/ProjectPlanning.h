@@ -1,0 +1,65 @@
+#pragma once
+
+#include "LiveMode.h"
+#include "backend/ProjectIntakeClient.h"
+
+// Has the backend plan for the user, and makes projects of its plans.
+class ProjectPlanning {
+public:
+    struct Services {
+        BetaAccessManager& account;
+        const Backend& backend;
+        CompanionMemory& memory;
+        LiveSessionManager& session;
+        AdaptiveBarWindowManager& barWindows;
+        CompanionProjects& projects;
+        LiveMode& liveMode;
+        Clock& clock;
+    };
+    explicit ProjectPlanning(const Services& services)
+        : m_services(services)
+        , m_plans(services.backend)
+        , m_intakes(services.backend)
+    {
+    }
+
+    // Called before a user whose sign-in was refused is signed out.
+    std::function<void()> onSignInLost = [] { };
+
+    // Both answer in the session's language. They end in Cancelled when the account does.
+    Task<ProjectPlanResult> requestProjectPlan(
+        ProjectPlanGoal goal, ProjectPlanClient::OnPhase onPhase, std::stop_token stop);
+    Task<ProjectIntakeTurnResult> requestProjectIntake(std::vector<ProjectIntakeTurn> turns,
+        ProjectIntakeSlots slots, bool stretchOptIn, std::stop_token stop);
+    // For a failed request, after the user was told by projectPlanFailureMessage(): signs out who
+    // has to sign in again. Does nothing after any other failure.
+    void endRefusedSignIn(const std::exception& error);
+
+    // None for an answer, for questions, and for a guided project that can't be used.
+    std::optional<ProjectPlanAppliedSummary> applyProjectPlanResult(
+        const ProjectPlanResult& result, const QString& goal);
+
+    void forgetUser() { std::exchange(m_accountEnd, {}).request_stop(); }
+
+private:
+    using Summary = std::optional<ProjectPlanAppliedSummary>;
+
+    Summary apply(const ProjectPlanWorkingPlan& result, const QString& goal);
+    Summary apply(const ProjectPlanGuidedProject& result, const QString& goal);
+    Summary apply(const ProjectPlanChallenge& result, const QString& goal);
+    template <typename Result>
+    Summary applyPlan(ProjectPlanAppliedSummary::Kind kind, const Result& result,
+        QuillfernProjectDetails details, const QString& goal);
+    void goOnInSelectedProject();
+
+    template <typename Result>
+    Task<Result> ask(
+        std::function<Task<Result>(std::optional<QString> token, std::stop_token)> request,
+        std::stop_token stop);
+
+    const Services m_services;
+    const ProjectPlanClient m_plans;
+    const ProjectIntakeClient m_intakes;
+    std::optional<QString> m_askingUserID; // whose request was the last
+    std::stop_source m_accountEnd;
+};
