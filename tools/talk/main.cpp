@@ -21,7 +21,7 @@
 #include <QCommandLineParser>
 #include <QSocketNotifier>
 
-#include <iostream>
+#include <unistd.h>
 
 namespace {
 
@@ -200,11 +200,7 @@ int main(int argc, char** argv)
         session.start();
     print(help);
 
-    QSocketNotifier input(0, QSocketNotifier::Read);
-    QObject::connect(&input, &QSocketNotifier::activated, [&] {
-        std::string text;
-        if (!std::getline(std::cin, text)) return QCoreApplication::quit();
-        const QString line = QString::fromStdString(text).trimmed();
+    const auto obey = [&](const QString& line) {
         const QString command = line.section(' ', 0, 0);
         if (command == "/talk")
             session.setLivePaused(
@@ -233,6 +229,16 @@ int main(int argc, char** argv)
             print(help);
         else if (!line.isEmpty() && !session.requests().sendTypedPrompt(line))
             print("Not sent: the session isn't connected.");
+    };
+    QByteArray typed;
+    QSocketNotifier input(0, QSocketNotifier::Read);
+    QObject::connect(&input, &QSocketNotifier::activated, [&] {
+        char piece[4096];
+        const auto size = read(0, piece, sizeof piece);
+        typed.append(size > 0 ? QByteArray(piece, size) : "\n/quit\n");
+        // Pasted text brings several lines at once.
+        for (qsizetype end; (end = typed.indexOf('\n')) >= 0; typed.remove(0, end + 1))
+            obey(QString::fromUtf8(typed.first(end)).trimmed());
     });
     const int result = QApplication::exec();
     session.stop();
