@@ -38,6 +38,7 @@ struct LiveSessionStage {
             display, companion);
     }
 
+    // Observers of the session and its companion hear of events only in here.
     void run(std::chrono::milliseconds time = {}) { clock.advance(time); }
     GeminiLiveSessionStatus status() const { return session->state().status(); }
     GeminiLiveInteractionPhase phase() const { return session->state().interactionPhase(); }
