@@ -29,6 +29,13 @@ bool TalkCompanion::begin(const GeminiLiveDeepScreenAnalysisRequest& request)
     return true;
 }
 
+bool TalkCompanion::begin(const GeminiLiveDeepThinkingRequest& request)
+{
+    m_thinkingForModel.start(
+        [this, request](std::stop_token stop) { return answer(request, stop); });
+    return true;
+}
+
 void TalkCompanion::onSessionHistoryEntry(const GeminiLiveSessionHistoryEntry& entry)
 {
     print("[history] " + entry.endReason);
@@ -63,6 +70,56 @@ Task<> TalkCompanion::answer(GeminiLiveDeepScreenAnalysisRequest request, std::s
             m_session->screenAnalysis().sendStatus(failureText(error));
     }
     if (m_bar) m_bar->clearDeepThinkingProgress(ScreenAnalysis);
+}
+
+Task<> TalkCompanion::answer(GeminiLiveDeepThinkingRequest request, std::stop_token stop)
+{
+    const bool isPlan = request.intent == GeminiLiveDeepThinkingIntent::Plan;
+    const ProjectPlanGoal goal{.goal = request.questionText,
+        .background = request.backgroundText.value_or("The user is in a live session."),
+        .forcePlan = isPlan,
+        .requestKind = isPlan ? ProjectPlanRequestKind::Plan : ProjectPlanRequestKind::Answer,
+        .responseLanguage = m_session->settings().resolvedResponseLanguage()};
+    DelegatedWork& work = m_session->deepThinking();
+    const auto kind = isPlan ? AdaptiveBarDeepThinkingProgressKind::Planning
+                             : AdaptiveBarDeepThinkingProgressKind::Reasoning;
+    if (m_bar)
+        m_bar->showDeepThinkingProgress(kind, AdaptiveBarDeepThinkingProgressPhase::Understanding);
+    try {
+        const auto token = co_await m_account.validAccessToken(stop);
+        const auto result =
+            co_await m_planner.requestPlan(m_planner.makeRequest(goal, token), {}, stop);
+        if (work.finish(request.id))
+            work.sendResult("[quillfern delegated deep thinking result]\nSpeakable answer: "
+                + apply(result, request.questionText)
+                + "\nSay only the speakable answer.\n"
+                  "[/quillfern delegated deep thinking result]");
+    } catch (const std::exception& error) {
+        print("[thinking] " + failureText(error));
+        if (work.finish(request.id)) work.sendStatus(failureText(error));
+    }
+    if (m_bar) m_bar->clearDeepThinkingProgress(kind);
+}
+
+// Returns what the model is told.
+QString TalkCompanion::apply(const ProjectPlanResult& result, const QString& question)
+{
+    if (const auto* const answer = std::get_if<ProjectPlanAnswer>(&result)) {
+        print("[thinking] " + answer->answerText);
+        return answer->answerText;
+    }
+    if (const auto* const clarification = std::get_if<ProjectPlanClarification>(&result)) {
+        QStringList questions;
+        for (const auto& asked : clarification->questions) questions << asked.question;
+        return "More must be known first. " + questions.join(' ');
+    }
+    if (const auto* const plan = std::get_if<ProjectPlanWorkingPlan>(&result)) {
+        m_workingContext.applyTurn(question, "The plan is shown.", plan->contextPatch,
+            plan->planPatch, ChallengeSource::Kept);
+        if (const auto directive = m_workingContext.todoPlanDirective())
+            m_display.apply(*directive);
+    }
+    return "The plan is shown.";
 }
 
 bool TalkCompanion::canAskScreenQuestion() const

@@ -2,19 +2,25 @@
 
 #include "account/BetaAccessManager.h"
 #include "backend/GeminiScreenAnalysisClient.h"
+#include "backend/ProjectPlanClient.h"
 #include "bar/control/AdaptiveBarManager.h"
 #include "bar/control/AdaptiveBarWindowManager.h"
 #include "live/inputs/screen/ScreenSnapshotProvider.h"
+#include "memory/QuillfernWorkingContextManager.h"
 
 // Stands in for the companion: starts and stops the session, reads the screen for the model and for
-// the user, and prints what came of a session. It knows no projects.
+// the user, thinks and plans for the model, and prints what came of a session. It knows no
+// projects.
 class TalkCompanion : public LiveSessionCompanion, public AdaptiveBarCompanion {
 public:
-    TalkCompanion(
-        BetaAccessManager& account, const Backend& backend, const ScreenSnapshotProvider& snapshots)
+    TalkCompanion(BetaAccessManager& account, const Backend& backend,
+        const ScreenSnapshotProvider& snapshots, LiveSessionDisplay& display, const Clock& clock)
         : m_account(account)
         , m_screenAnalysis(backend)
+        , m_planner(backend)
         , m_snapshots(snapshots)
+        , m_display(display)
+        , m_workingContext(clock)
     {
     }
     void setSession(LiveSessionManager& session) { m_session = &session; }
@@ -24,7 +30,7 @@ public:
     std::optional<QString> userProfileText() const override { return std::nullopt; }
     std::optional<QString> workingContextText() const override { return std::nullopt; }
     bool begin(const GeminiLiveDeepScreenAnalysisRequest& request) override;
-    bool begin(const GeminiLiveDeepThinkingRequest&) override { return false; }
+    bool begin(const GeminiLiveDeepThinkingRequest& request) override;
     void onUsageEvent(const QString&, const Json&) override { }
     void onLatencyMetric(const QuillfernLiveLatencyMetric&) override { }
     void onSessionHistoryEntry(const GeminiLiveSessionHistoryEntry& entry) override;
@@ -69,11 +75,16 @@ public:
 private:
     Task<GeminiScreenAnalysisResult> read(ScreenQuestion question, std::stop_token stop);
     Task<> answer(GeminiLiveDeepScreenAnalysisRequest request, std::stop_token stop);
+    Task<> answer(GeminiLiveDeepThinkingRequest request, std::stop_token stop);
+    QString apply(const ProjectPlanResult& result, const QString& question);
     Task<> answer(QString question, std::stop_token stop);
 
     BetaAccessManager& m_account;
     const GeminiScreenAnalysisClient m_screenAnalysis;
+    const ProjectPlanClient m_planner;
     const ScreenSnapshotProvider& m_snapshots;
+    LiveSessionDisplay& m_display;
+    QuillfernWorkingContextManager m_workingContext;
     LiveSessionManager* m_session = nullptr;
     AdaptiveBarManager* m_bar = nullptr; // both where the bar shows the session
     AdaptiveBarWindowManager* m_windows = nullptr;
@@ -85,4 +96,5 @@ private:
     std::vector<Observation> m_observations;
     TaskSlot m_readingForModel;
     TaskSlot m_readingForUser;
+    TaskSlot m_thinkingForModel;
 };

@@ -1,6 +1,7 @@
 #include "PrintedDisplay.h"
 #include "SoundFileEngine.h"
 #include "TalkBar.h"
+#include "TypedLines.h"
 
 #include "account/BetaAccessManager.h"
 #include "account/KeychainSupabaseAuthTokenStore.h"
@@ -19,9 +20,6 @@
 
 #include <QApplication>
 #include <QCommandLineParser>
-#include <QSocketNotifier>
-
-#include <unistd.h>
 
 namespace {
 
@@ -126,7 +124,7 @@ int main(int argc, char** argv)
     LiveSessionDisplay* display = &printedDisplay;
     if (hasBar) display = &barDisplay;
     if (shownOverlays) display = &*shownOverlays;
-    TalkCompanion companion(account, backend, snapshots);
+    TalkCompanion companion(account, backend, snapshots, *display, clock);
 
     const auto makeClient = [&providers](
                                 QuillfernLiveProvider which, QuillfernLiveClientSetup setup) {
@@ -230,15 +228,9 @@ int main(int argc, char** argv)
         else if (!line.isEmpty() && !session.requests().sendTypedPrompt(line))
             print("Not sent: the session isn't connected.");
     };
-    QByteArray typed;
-    QSocketNotifier input(0, QSocketNotifier::Read);
-    QObject::connect(&input, &QSocketNotifier::activated, [&] {
-        char piece[4096];
-        const auto size = read(0, piece, sizeof piece);
-        typed.append(size > 0 ? QByteArray(piece, size) : "\n/quit\n");
-        // Pasted text brings several lines at once.
-        for (qsizetype end; (end = typed.indexOf('\n')) >= 0; typed.remove(0, end + 1))
-            obey(QString::fromUtf8(typed.first(end)).trimmed());
+    const TypedLines input(0, [&](const std::optional<QString>& line) {
+        if (!line) return QCoreApplication::quit();
+        obey(line->trimmed());
     });
     const int result = QApplication::exec();
     session.stop();
