@@ -72,7 +72,8 @@ void ScreenQuestions::askScreenQuestion(const QString& text)
 void ScreenQuestions::handleDeepScreenAnalysisRequest(
     const GeminiLiveDeepScreenAnalysisRequest& request)
 {
-    if (m_carefulRead.isRunning() || isLoading(m_services.state.screenAnalysisState())) {
+    // A reading that still runs was for a connection that is gone.
+    if (isLoading(m_services.state.screenAnalysisState())) {
         // In a later turn: the model's call is answered first.
         m_refusal.start([this, id = request.id](std::stop_token) -> Task<> {
             answerModel(id,

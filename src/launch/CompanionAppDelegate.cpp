@@ -1,10 +1,19 @@
 #include "CompanionAppDelegate.h"
 
 #include "ToolTipStyle.h"
+#include "account/KeychainSupabaseAuthTokenStore.h"
 #include "app/UserDefaultsKeyCatalog.h"
+#include "bar/windows/AdaptiveBarDisplays.h"
+#include "bar/windows/AdaptiveBarWindows.h"
 #include "platform/LoginItem.h"
 
 #include <QApplication>
+
+static const QProcessEnvironment& environment()
+{
+    static const QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    return environment;
+}
 
 CompanionAppDelegate::CompanionAppDelegate(
     const Configuration& configuration, SingleInstance& instance)
@@ -17,11 +26,52 @@ CompanionAppDelegate::CompanionAppDelegate(
           [this](bool isVisible) { m_taskBar.setVisible(isVisible); }))
     , m_clientContext(m_settings, configuration)
     , m_analytics(m_clientContext, m_http)
-    , m_updater(websiteBaseURL(QProcessEnvironment::systemEnvironment(), configuration))
+    , m_updater(websiteBaseURL(environment(), configuration))
+    , m_account(AccountConfiguration(environment(), configuration), m_settings, m_http, m_clock,
+          m_analytics, makeDefaultTokenStore(environment(), configuration), openInBrowser)
+    , m_devices(m_settings, m_notifications, m_clock)
+    , m_providers({{apiBaseURL(environment(), configuration), m_http, m_clientContext},
+                      [this](std::stop_token stop) { return m_account.validAccessToken(stop); }},
+          m_settings, m_clock)
+    , m_appearance(m_settings)
+    , m_palette(m_settings)
+    , m_pages(PAGES, openInBrowser)
+    , m_companion(companionServices())
 {
 }
 
 CompanionAppDelegate::~CompanionAppDelegate() { m_instance.stopListening(); }
+
+CompanionManager::Services CompanionAppDelegate::companionServices()
+{
+    return {.account = m_account,
+        .backend = {apiBaseURL(environment(), m_configuration), m_http, m_clientContext},
+        .makeClient =
+            [this](auto provider, auto setup) {
+                return m_providers.makeClient(provider, std::move(setup));
+            },
+        .inputs = m_devices.inputs(),
+        .takePicture =
+            [this](double seconds, std::stop_token stop) {
+                return m_devices.snapshots().captureJPEGFrame(seconds, stop);
+            },
+        .permissions = m_devices.permissions(),
+        .screens = connectedBarScreens,
+        .makeBarWindows =
+            [this](AdaptiveBarManager& bar) {
+                return std::make_unique<AdaptiveBarWindows>(
+                    AdaptiveBarWindow::Services{.manager = bar,
+                        .engine = m_pages,
+                        .appearance = m_appearance,
+                        .palette = m_palette,
+                        .clock = m_clock});
+            },
+        .analytics = m_analytics,
+        .clientContext = m_clientContext,
+        .notifications = m_notifications,
+        .settings = m_settings,
+        .clock = m_clock};
+}
 
 void CompanionAppDelegate::finishLaunching(const LaunchRequest& request)
 {
@@ -34,8 +84,35 @@ void CompanionAppDelegate::finishLaunching(const LaunchRequest& request)
     m_settings.registerDefault(toolTipDelay, 0);
     QApplication::setStyle(new ToolTipStyle(m_settings.value<int>(toolTipDelay).value_or(0)));
     m_analytics.configureIfNeeded();
+    if (const auto userID = m_account.storedUserID())
+        m_analytics.identify(*userID, m_account.signedInEmail().value_or(QString()));
     m_analytics.capture("app_opened");
+    m_companion.start();
     registerAsLoginItem();
+
+    QObject::connect(
+        qApp, &QGuiApplication::applicationStateChanged, &m_context, [this](auto state) {
+            if (state == Qt::ApplicationActive) m_companion.memory().challenges.refreshCurrentDay();
+        });
+    m_requests.handleWith([this](const LaunchRequest& further) { handle(further); });
+}
+
+void CompanionAppDelegate::handle(const LaunchRequest& request)
+{
+    if (request && SupabaseGoogleOAuthClient::isAuthCallbackURL(*request))
+        m_account.googleOAuthClient().handleCallback(*request);
+    else if (!request && m_companion.isStarted())
+        m_companion.liveMode().showAdaptiveBar();
+}
+
+void CompanionAppDelegate::quit()
+{
+    if (m_ending.isRunning()) return;
+    m_instance.stopListening(); // a further start waits for our end, and then starts itself
+    m_ending.start([this](std::stop_token stop) -> Task<> {
+        co_await m_companion.finish(stop);
+        QCoreApplication::quit();
+    });
 }
 
 void CompanionAppDelegate::registerAsLoginItem() const

@@ -1,10 +1,14 @@
 #pragma once
 
 #include "LaunchRequests.h"
+#include "LiveSessionDevices.h"
 #include "SoftwareUpdater.h"
-#include "analytics/QuillfernAnalytics.h"
 #include "app/DockIconVisibilityManager.h"
+#include "app/QuillfernAppearanceSettings.h"
+#include "companion/CompanionManager.h"
+#include "live/providers/LiveProviders.h"
 #include "platform/TaskBarPresence.h"
+#include "webpanel/WebPanelEngine.h"
 
 // Owns everything that lives as long as the process, and starts and ends it in order.
 class CompanionAppDelegate {
@@ -14,13 +18,19 @@ public:
 
     // `request` is what this start was asked for.
     void finishLaunching(const LaunchRequest& request);
+    // Ends the session, stores what is not stored yet, and then leaves the main loop.
+    void quit();
 
 private:
+    CompanionManager::Services companionServices();
     void registerAsLoginItem() const;
+    void handle(const LaunchRequest& request);
 
     const Configuration& m_configuration;
     SingleInstance& m_instance;
     Settings m_settings;
+    SystemClock m_clock;
+    Notifications m_notifications;
     DockIconVisibilityManager m_dockIcon;
     TaskBarPresence m_taskBar;
     Observation m_dockIconChanges;
@@ -28,5 +38,14 @@ private:
     QuillfernClientContext m_clientContext;
     QuillfernAnalytics m_analytics;
     SoftwareUpdater m_updater;
+    BetaAccessManager m_account;
+    LiveSessionDevices m_devices;
+    LiveProviders m_providers;
+    QuillfernAppearanceSettings m_appearance;
+    const QuillfernPalette m_palette;
+    WebPanelEngine m_pages;
+    CompanionManager m_companion;
     LaunchRequests m_requests;
+    QObject m_context; // of connections to the application object
+    TaskSlot m_ending;
 };

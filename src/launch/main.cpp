@@ -42,9 +42,14 @@ int main(int argc, char** argv)
     std::atexit([] {
         if (qApp) _exit(0);
     });
-    const EndSignals endSignals([] { QCoreApplication::quit(); });
 
     std::optional<CompanionAppDelegate> delegate;
+    const EndSignals endSignals([&delegate] {
+        if (delegate)
+            delegate->quit();
+        else
+            QCoreApplication::quit();
+    });
     if (!isTestRun) delegate.emplace(configuration, instance).finishLaunching(request);
     return QApplication::exec();
 }

@@ -16,6 +16,8 @@ public:
 
     // For the program's clients
     const QUrl& address() const { return m_address; }
+    // Past the gate, for sockets
+    const QUrl& serviceAddress() const { return m_serviceAddress; }
     Json signIn(const QString& email) { return m_service.signIn().newSession(email); }
 
     struct Request {

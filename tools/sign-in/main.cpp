@@ -1,5 +1,6 @@
 #include "account/BetaAccessManager.h"
 #include "account/KeychainSupabaseAuthTokenStore.h"
+#include "app/UserDefaultsKeyCatalog.h"
 #include "platform/Links.h"
 #include "platform/SingleInstance.h"
 
@@ -24,7 +25,10 @@ int main(int argc, char** argv)
         "Signs in with Google as Quillfern does, and prints what its account manager publishes.");
     parser.addHelpOption();
     const QCommandLineOption signOut("sign-out", "Forget who is signed in.");
-    parser.addOption(signOut);
+    const QCommandLineOption finishOnboarding("finish-onboarding",
+        "Also store what the onboarding would: that it is finished, and that Quillfern may read "
+        "the screen.");
+    parser.addOptions({signOut, finishOnboarding});
     parser.process(application);
 
     // In Quillfern's place, so that the browser's link arrives here.
@@ -61,6 +65,11 @@ int main(int argc, char** argv)
     if (parser.isSet(signOut)) {
         account.signOut(std::nullopt, BetaAccessManager::Email::Clear);
         return 0;
+    }
+
+    if (parser.isSet(finishOnboarding)) {
+        settings.set(UserDefaultsKeyCatalog::hasCompletedGeminiLiveOnboarding, true);
+        settings.set(UserDefaultsKeyCatalog::hasScreenContentPermission, true);
     }
 
     instance.listen([&account](const LaunchRequest& request) {

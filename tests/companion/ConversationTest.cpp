@@ -1,0 +1,180 @@
+#include "ServiceGate.h"
+#include "support/LiveCompanionStage.h"
+
+#include <gmock/gmock.h>
+
+using namespace std::chrono_literals;
+using Status = GeminiLiveSessionStatus;
+
+namespace {
+
+// Whole programs at a real service, whose model answers what is typed.
+class ConversationTest : public testing::Test {
+protected:
+    std::unique_ptr<LiveCompanionStage> program(const Json& session)
+    {
+        auto stage = std::make_unique<LiveCompanionStage>(session, gate.address());
+        QProcessEnvironment environment;
+        environment.insert("QUILLFERN_GEMINI_URL", gate.serviceAddress().toString());
+        auto& account = *stage->account;
+        stage->providers = std::make_unique<LiveProviders>(
+            LiveService{stage->backend,
+                [&account](std::stop_token stop) { return account.validAccessToken(stop); }},
+            stage->settings, stage->clock, environment);
+        EXPECT_TRUE(waitUntilLoaded(*stage));
+        return stage;
+    }
+    static bool waitUntilLoaded(LiveCompanionStage& stage)
+    {
+        return stage.runUntil([&] { return stage.companion->storage().bootstrap().isFinished(); });
+    }
+    static void finish(LiveCompanionStage& stage)
+    {
+        runTask([&](std::stop_token stop) { return stage.companion->finish(stop); });
+    }
+    static bool startTalking(LiveCompanionStage& stage)
+    {
+        stage.companion->bar().startLiveSession(AdaptiveBarLiveStartKind::Quick);
+        return stage.runUntil([&] { return stage.status() == Status::Connected; });
+    }
+    static bool type(LiveCompanionStage& stage, const QString& text, const QString& answer)
+    {
+        EXPECT_TRUE(stage.companion->bar().sendComposerMessage(text));
+        return stage.runUntil([&] {
+            return stage.companion->session().state().latestOutputTranscript().contains(answer);
+        });
+    }
+    static QStringList textsOf(LiveCompanionStage& stage, QuillfernProjectMessageKind kind)
+    {
+        QStringList texts;
+        for (const auto& message : stage.projects().messages())
+            if (message.kind == kind) texts << message.text;
+        return texts;
+    }
+
+    ServiceGate gate;
+};
+
+TEST_F(ConversationTest, ATalkIsSummedUpAndKept)
+{
+    const Json ada = gate.signIn("ada@example.org");
+    QuillfernProjectSelection selection;
+    {
+        const auto stage = program(ada);
+        auto& companion = *stage->companion;
+        ASSERT_TRUE(startTalking(*stage));
+        EXPECT_TRUE(type(*stage, "show me the steps for a video", ""));
+        ASSERT_TRUE(stage->runUntil([&] { return !stage->shown().plan.planTasks.empty(); }));
+        companion.bar().summarizeAndEndLiveSession();
+        ASSERT_TRUE(stage->runUntil([&] { return stage->status() == Status::Disconnected; }));
+        EXPECT_TRUE(stage->shown().liveControl.latestSessionSummary);
+        EXPECT_EQ(textsOf(*stage, QuillfernProjectMessageKind::SessionSummary).size(), 1);
+        const auto project = *stage->projects().selectedProject();
+        EXPECT_NE(project.title, "Untitled project") << "named after what was done";
+        selection = {project.id, *project.activeSessionID};
+        finish(*stage);
+    }
+
+    const auto again = program(ada);
+    auto& companion = *again->companion;
+    ASSERT_EQ(companion.state().sessionHistoryEntries().size(), 1);
+    EXPECT_TRUE(companion.state().sessionHistoryEntries()[0]->summary);
+    EXPECT_EQ(again->projects().selectedProjectID(), selection.projectID);
+    const auto runs = again->projects().liveRuns();
+    ASSERT_EQ(runs.size(), 1);
+    EXPECT_TRUE(runs[0].endedAt);
+    EXPECT_GE(again->projects().messagesForSession(selection.sessionID).size(), 2);
+    EXPECT_TRUE(companion.memory().workingContext.currentSnapshot().activePlan);
+}
+
+TEST_F(ConversationTest, TheNextUserFindsNothing)
+{
+    const auto stage = program(gate.signIn("ada@example.org"));
+    auto& companion = *stage->companion;
+    ASSERT_TRUE(startTalking(*stage));
+    ASSERT_TRUE(type(*stage, "show me the steps for a video", ""));
+    companion.session().settings().applySessionContext("Ada's instructions");
+    companion.askScreenQuestion("Ada's question");
+    companion.signOut(); // in the middle of it all
+    EXPECT_EQ(stage->status(), Status::Disconnected);
+    EXPECT_FALSE(stage->shown().position.isVisible);
+
+    gate.requests.clear();
+    const Json bob = gate.signIn("bob@example.org");
+    stage->signIn(bob);
+    ASSERT_TRUE(waitUntilLoaded(*stage));
+    EXPECT_TRUE(stage->projects().projects().empty());
+    EXPECT_TRUE(companion.state().sessionHistoryEntries().empty());
+    EXPECT_TRUE(companion.state().screenQuestionHistoryEntries().empty());
+    EXPECT_EQ(companion.session().state().sessionContextText(), "");
+    EXPECT_TRUE(stage->shown().plan.planTasks.empty());
+    finish(*stage);
+    for (const auto& request : gate.requests)
+        EXPECT_FALSE(request.token == fromJson<QString>(bob["access_token"])
+            && request.body.contains("video"))
+            << request.route.toStdString();
+
+    const auto back = program(gate.signIn("ada@example.org"));
+    EXPECT_EQ(back->companion->state().sessionHistoryEntries().size(), 1)
+        << "the last conversation is stored after the sign-out";
+}
+
+TEST_F(ConversationTest, AQuestionReachesBarHistoryAndProject)
+{
+    const auto stage = program(gate.signIn("ada@example.org"));
+    auto& companion = *stage->companion;
+    const auto& state = companion.state();
+    const auto ask = [&](const QString& question) {
+        companion.askScreenQuestion(question);
+        return stage->runUntil([&] {
+            return !std::holds_alternative<GeminiScreenAnalysisLoading>(
+                state.screenAnalysisState());
+        });
+    };
+    ASSERT_TRUE(ask("  "));
+    EXPECT_EQ(stage->shown().content.card.bodyText, "Enter a question about the current screen.");
+
+    companion.askScreenQuestion("Replaced at once");
+    ASSERT_TRUE(ask("What is this?"));
+    ASSERT_EQ(state.screenQuestionHistoryEntries().size(), 1);
+    const auto answered = state.screenQuestionHistoryEntries()[0];
+    EXPECT_EQ(answered.questionText, "What is this?");
+    const auto& shown = stage->shown().content.screenQuestionAnswerPreview;
+    ASSERT_TRUE(shown);
+    EXPECT_EQ(shown->answerText, answered.answerText);
+    EXPECT_EQ(
+        textsOf(*stage, QuillfernProjectMessageKind::ScreenQuestion), QStringList("What is this?"));
+    EXPECT_EQ(textsOf(*stage, QuillfernProjectMessageKind::ScreenAnswer),
+        QStringList(answered.answerText));
+
+    // Without the newer route, without a picture, without a network
+    gate.refusedRoutes["quillfern-api/context-turn"] = 404;
+    ASSERT_TRUE(ask("And this?"));
+    EXPECT_EQ(state.screenQuestionHistoryEntries().size(), 2);
+    EXPECT_EQ(state.screenQuestionHistoryEntries()[0].workThreadID, answered.workThreadID);
+    const QByteArray picture = std::exchange(stage->picture, {});
+    ASSERT_TRUE(ask("Blind?"));
+    EXPECT_EQ(stage->shown().content.card.bodyText,
+        "Quillfern could not finish Deep Thinking. Try again.");
+    stage->picture = picture;
+    gate.refusedRoutes = {{"quillfern-api/context-turn", 500}};
+    ASSERT_TRUE(ask("Broken?"));
+    EXPECT_EQ(stage->shown().content.card.bodyText,
+        "Quillfern could not finish Deep Thinking. Try again.");
+    EXPECT_EQ(state.screenQuestionHistoryEntries().size(), 2);
+}
+
+TEST_F(ConversationTest, TheModelHasTheScreenRead)
+{
+    const auto stage = program(gate.signIn("ada@example.org"));
+    ASSERT_TRUE(startTalking(*stage));
+    stage->screen.listener->onJPEGFrame(stage->picture);
+    ASSERT_TRUE(type(*stage, "what's on my screen?", ""));
+    const auto& history = stage->companion->state().screenQuestionHistoryEntries;
+    ASSERT_TRUE(stage->runUntil([&] { return !history().empty(); }));
+    EXPECT_TRUE(history()[0].model.endsWith(" [model-delegated]"));
+    EXPECT_FALSE(stage->shown().content.deepThinkingProgress);
+    EXPECT_TRUE(stage->companion->canAskScreenQuestion());
+}
+
+}

@@ -1,0 +1,188 @@
+#include "support/LiveCompanionStage.h"
+
+#include <gmock/gmock.h>
+
+using namespace std::chrono_literals;
+using Status = GeminiLiveSessionStatus;
+
+namespace {
+
+// Live sessions with a stand-in for the model, without a network.
+class LiveModeTest : public testing::Test {
+protected:
+    void talk(const QString& text)
+    {
+        stage.model().onInputTranscript(text);
+        stage.model().onOutputTranscript("Very well.");
+        stage.run(1s);
+    }
+    std::vector<QuillfernProjectMessage> messages() { return stage.projects().messages(); }
+    std::optional<QString> workingPlanTitle()
+    {
+        const auto& plan = stage.companion->memory().workingContext.currentSnapshot().activePlan;
+        return plan ? std::optional(plan->titleText) : std::nullopt;
+    }
+    QuillfernProjectSelection addPlannedProject(const QString& title)
+    {
+        return stage.companion->projects().addProject({.title = title},
+            {{.id = QUuid::createUuid(),
+                .title = title + "'s step",
+                .status = QuillfernProjectPlanItemStatus::Active,
+                .createdAt = stage.clock.now(),
+                .updatedAt = stage.clock.now()}});
+    }
+
+    LiveCompanionStage stage;
+    CompanionManager& companion = *stage.companion;
+};
+
+TEST_F(LiveModeTest, ASessionIsKeptInItsProject)
+{
+    EXPECT_TRUE(stage.shown().position.isVisible);
+    companion.startLiveMode();
+    stage.run();
+    EXPECT_EQ(stage.status(), Status::Connected);
+    EXPECT_EQ(stage.shown().content.card.source, AdaptiveBarRichCardSource::SessionStart);
+    EXPECT_FALSE(companion.liveMode().startLiveMode()) << "one at a time";
+    const QUuid project = *stage.projects().selectedProjectID();
+    talk("How do I begin?");
+
+    // What is selected meanwhile is for the next session.
+    addPlannedProject("Another");
+    companion.stopSession();
+    ASSERT_EQ(messages().size(), 3) << "two lines, and the other project's plan";
+    const auto runs = stage.projects().liveRuns();
+    ASSERT_EQ(runs.size(), 1);
+    EXPECT_EQ(runs[0].endReason, "user_stopped");
+    EXPECT_EQ(runs[0].usageMetrics.at("duration_seconds"), 1);
+    std::vector<QString> said;
+    for (const auto& message : messages()) {
+        if (message.projectID != project) continue;
+        EXPECT_EQ(message.liveRunID, runs[0].id);
+        EXPECT_EQ(message.sequence, qint64(said.size()));
+        said.push_back(message.text);
+    }
+    EXPECT_THAT(said, testing::ElementsAre("How do I begin?", "Very well."));
+    EXPECT_EQ(companion.state().sessionHistoryEntries().size(), 1);
+    EXPECT_EQ(stage.shown().content.mode, AdaptiveBarMode::Minimized);
+}
+
+TEST_F(LiveModeTest, ARestartGoesOnInTheOtherProject)
+{
+    companion.startLiveMode();
+    stage.run();
+    talk("First");
+    const auto other = addPlannedProject("Other");
+    EXPECT_TRUE(companion.liveMode().startLiveMode(
+        LiveMode::WhenRunning::Restart, LiveStartPlanMode::RestoreProjectPlan));
+    stage.run();
+    talk("Second");
+    companion.stopSession();
+    std::map<bool, QStringList> said; // in the other project?
+    for (const auto& message : messages())
+        if (message.kind == QuillfernProjectMessageKind::LiveTranscript)
+            said[message.projectID == other.projectID] += message.text;
+    EXPECT_EQ(said[false], QStringList({"First", "Very well."}));
+    EXPECT_EQ(said[true], QStringList({"Second", "Very well."}));
+    EXPECT_EQ(stage.projects().liveRuns().size(), 2);
+    EXPECT_EQ(companion.state().sessionHistoryEntries().size(), 2);
+}
+
+TEST_F(LiveModeTest, NothingStartsWithoutPermissions)
+{
+    stage.settings.set("hasScreenContentPermission", false);
+    CompanionManager fresh(stage.services());
+    fresh.start();
+    EXPECT_FALSE(fresh.liveMode().startLiveMode());
+    fresh.startQuickLiveMode();
+    EXPECT_TRUE(fresh.memory().projects.projects().empty());
+}
+
+TEST_F(LiveModeTest, EachStartDoesWhatItShouldWithThePlan)
+{
+    using enum LiveStartPlanMode;
+    const auto start = [&](LiveStartPlanMode mode) {
+        companion.liveMode().startLiveMode(LiveMode::WhenRunning::Refuse, mode);
+        companion.stopSession();
+        return workingPlanTitle();
+    };
+    const auto planned = addPlannedProject("Planned");
+    const auto blank = companion.projects().addProject({.title = "Blank"});
+    EXPECT_EQ(start(RestoreProjectPlan), std::nullopt);
+    stage.projects().selectProject(planned.projectID);
+    EXPECT_EQ(start(RestoreProjectPlan), "Planned");
+    EXPECT_EQ(start(FreshUnlessPlanned), "Planned");
+    stage.projects().selectProject(blank.projectID);
+    EXPECT_EQ(start(KeepCurrentPlan), "Planned");
+    EXPECT_EQ(start(FreshUnlessPlanned), std::nullopt);
+}
+
+TEST_F(LiveModeTest, ADeveloperDiscardsASessionWithItsProject)
+{
+    companion.projects().addProject({.title = "Kept"});
+    companion.startQuickLiveMode();
+    stage.run();
+    talk("Only a try");
+    EXPECT_FALSE(companion.canDiscardSessionWithoutSummary()) << "not for everybody";
+    companion.stopSession();
+    EXPECT_EQ(stage.projects().projects().size(), 2);
+    EXPECT_EQ(companion.state().sessionHistoryEntries().size(), 1);
+
+    LiveCompanionStage developer({{"access_token", "token"}, {"refresh_token", "refresh"},
+        {"user", {{"id", "dev"}, {"email", "developer@quillfern.example"}}}});
+    auto& other = *developer.companion;
+    developer.account->setDeveloperModeEnabled(true);
+    other.projects().addProject({.title = "Kept"});
+    other.startQuickLiveMode();
+    developer.run();
+    developer.model().onInputTranscript("Only a try");
+    EXPECT_TRUE(other.canDiscardSessionWithoutSummary());
+    other.discardSessionWithoutSummary();
+    EXPECT_FALSE(other.canDiscardSessionWithoutSummary());
+    ASSERT_EQ(other.memory().projects.projects().size(), 1);
+    EXPECT_EQ(other.memory().projects.projects()[0].title, "Kept");
+    EXPECT_TRUE(other.state().sessionHistoryEntries().empty());
+}
+
+TEST_F(LiveModeTest, TheTalkKeyWorksInBothModes)
+{
+    const auto press = [](CompanionManager& companion, ShortcutTransition transition) {
+        companion.shortcuts().geminiLivePushToTalkPublisher(transition);
+    };
+    using enum ShortcutTransition;
+    press(companion, Pressed); // nobody listens yet
+    companion.startLiveMode();
+    stage.run();
+    for (const bool isPaused : {true, false}) {
+        press(companion, Pressed);
+        press(companion, Released);
+        EXPECT_EQ(companion.session().state().isLivePaused(), isPaused);
+    }
+    companion.stopSession();
+
+    stage.settings.set("geminiLiveListeningMode", "pushToTalk");
+    CompanionManager other(stage.services());
+    other.start();
+    other.startLiveMode();
+    stage.run();
+    for (const bool isHeard : {true, false}) {
+        press(other, isHeard ? Pressed : Released);
+        stage.run();
+        EXPECT_EQ(stage.microphone.isMuted, !isHeard);
+        EXPECT_EQ(other.bar().state().liveControl.isListening, isHeard);
+    }
+}
+
+TEST_F(LiveModeTest, ADeletedProjectTakesNoMoreMessages)
+{
+    companion.startLiveMode();
+    stage.run();
+    talk("Lost");
+    companion.projects().deleteProject(*stage.projects().selectedProjectID());
+    companion.stopSession();
+    EXPECT_TRUE(messages().empty());
+    EXPECT_TRUE(stage.projects().projects().empty());
+    EXPECT_EQ(companion.state().sessionHistoryEntries().size(), 1);
+}
+
+}
