@@ -5,6 +5,7 @@
 #include "webpanel/WebPanelEngine.h"
 
 #include <QApplication>
+#include <QLoggingCategory>
 #include <QSessionManager>
 
 #include <unistd.h>
@@ -31,6 +32,7 @@ int main(int argc, char** argv)
     }
 
     WebPanelEngine::prepare();
+    QLoggingCategory::setFilterRules("qt.webenginecontext*=false"); // a page of it at each start
     QApplication application(argc, argv);
     QApplication::setDesktopFileName(configuration.identifier);
     QApplication::setQuitOnLastWindowClosed(false);

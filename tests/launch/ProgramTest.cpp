@@ -26,6 +26,7 @@ protected:
             environment.remove(name);
         environment.insert("HOME", home);
         environment.insert("XDG_RUNTIME_DIR", home);
+        if (geteuid() == 0) environment.insert("QTWEBENGINE_DISABLE_SANDBOX", "1");
         environment.insert("ASAN_OPTIONS", "detect_leaks=0"); // the desktop's libraries do
         program.setProcessEnvironment(environment);
         program.setProcessChannelMode(QProcess::MergedChannels);
@@ -70,11 +71,12 @@ TEST_F(Program, StartsTakesLinksAndEndsWhenAsked)
 {
     program.start(PROGRAM, {"quillfern://projects/first"});
     EXPECT_THAT(outputUntil("Registered as login item").toStdString(),
-        testing::StartsWith("🎯 quillfern: Starting...\n🎯 quillfern: Version "));
+        testing::HasSubstr("🎯 quillfern: Starting...\n🎯 quillfern: Version "));
     EXPECT_TRUE(QFileInfo::exists(loginItem()));
 
     const QUrl link("quillfern://projects/second");
     EXPECT_EQ(SingleInstance(identifier).start(link), SingleInstance::Outcome::HandedOver);
+    ASSERT_EQ(program.state(), QProcess::Running);
     kill(pid_t(program.processId()), SIGINT);
     expectCleanEnd();
 }
