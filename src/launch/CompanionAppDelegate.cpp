@@ -101,8 +101,14 @@ void CompanionAppDelegate::handle(const LaunchRequest& request)
 {
     if (request && SupabaseGoogleOAuthClient::isAuthCallbackURL(*request))
         m_account.googleOAuthClient().handleCallback(*request);
-    else if (!request && m_companion.isStarted())
+    else if (!m_companion.isStarted())
+        return;
+    else if (!request)
         m_companion.liveMode().showAdaptiveBar();
+    else if (isChallengeURL(*request))
+        m_companion.guidedProjects().startChallengeFromURL(*request);
+    else
+        m_companion.guidedProjects().importSessionInstructionTemplate(*request);
 }
 
 void CompanionAppDelegate::quit()
