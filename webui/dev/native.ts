@@ -5,6 +5,7 @@ import type { Payload } from "../src/native";
 import * as adaptiveBar from "./adaptiveBar";
 import * as adaptiveBarMenu from "./adaptiveBarMenu";
 import * as challenges from "./challenges";
+import * as companion from "./companion";
 import * as liveGuide from "./liveGuide";
 import * as livePlan from "./livePlan";
 import * as sample from "./sample";
@@ -23,6 +24,7 @@ const surfaces: Record<string, MadeUpSurface> = {
     "adaptive-bar": adaptiveBar,
     "adaptive-bar-menu": adaptiveBarMenu,
     challenge: challenges,
+    companion,
     "live-guide": liveGuide,
     "live-plan": livePlan,
     sample,
@@ -42,6 +44,9 @@ async function answer(type: string, payload: Payload): Promise<Payload> {
             locale: address.get("locale") ?? "en",
             ...(surface.states[address.get("state") ?? ""] ?? Object.values(surface.states)[0]),
         };
+    // The window would take this height.
+    if (type === "resize")
+        document.querySelector<HTMLElement>("main.panel")!.style.height = `${payload.height}px`;
     const value = await surface?.answer(type, payload);
     if (!value) throw new Error(`Unknown web panel action: ${type}`);
     return value;

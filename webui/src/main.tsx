@@ -5,6 +5,7 @@ import { keepFocus } from "./keptFocus";
 import { AdaptiveBar } from "./pages/AdaptiveBar";
 import { AdaptiveBarMenu } from "./pages/AdaptiveBarMenu";
 import { Challenges } from "./pages/Challenges";
+import { Companion } from "./pages/Companion";
 import { LiveGuide, LivePlan } from "./pages/LiveOverlays";
 import { Sample } from "./pages/Sample";
 import { StartProject } from "./pages/StartProject";
@@ -15,6 +16,7 @@ const pages: Record<string, ComponentType> = {
     "adaptive-bar": AdaptiveBar,
     "adaptive-bar-menu": AdaptiveBarMenu,
     challenge: Challenges,
+    companion: Companion,
     "live-guide": LiveGuide,
     "live-plan": LivePlan,
     sample: Sample,

@@ -10,8 +10,12 @@ export interface PageState {
 }
 
 // The surface's latest state: the answer to "ready" first, then each message of the given type.
-// Null until the first one has arrived.
-export function usePageState<State extends PageState>(messageType: string): State | null {
+// Null until the first one has arrived. `staleMessage` is a message after which the page's own copy
+// no longer holds and is asked for again.
+export function usePageState<State extends PageState>(
+    messageType: string,
+    staleMessage?: string,
+): State | null {
     const [state, setState] = useState<State | null>(null);
     // Not useEffect, which waits for a frame that a hidden window never draws.
     useLayoutEffect(() => {
@@ -24,10 +28,12 @@ export function usePageState<State extends PageState>(messageType: string): Stat
             if (next.locale) setLocale(next.locale);
             setState((last) => ({ ...last, ...next }));
         };
-        const stop = onMessage(messageType, take);
-        void post<State>("ready").then(take);
-        return stop;
-    }, [messageType]);
+        const ask = () => void post<State>("ready").then(take);
+        const stops = [onMessage(messageType, take)];
+        if (staleMessage) stops.push(onMessage(staleMessage, ask));
+        ask();
+        return () => stops.forEach((stop) => stop());
+    }, [messageType, staleMessage]);
     // The application may hide the page's contents until they are up to date.
     useLayoutEffect(() => {
         if (state?.version === undefined) return;

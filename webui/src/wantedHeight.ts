@@ -5,7 +5,7 @@ import { post } from "./native";
 // need no scrolling. In pixels, without the window's rim.
 export function useWantedHeight(tallest: number) {
     const reported = useRef(0);
-    useLayoutEffect(() => {
+    const report = () => {
         const panel = document.querySelector<HTMLElement>("main.panel");
         const place = panel?.querySelector<HTMLElement>(".scroll");
         if (!panel || !place) return;
@@ -22,5 +22,16 @@ export function useWantedHeight(tallest: number) {
         if (height === reported.current) return;
         reported.current = height;
         void post("resize", { height });
-    });
+    };
+    useLayoutEffect(report);
+    // What opens and closes within a part of the page.
+    useLayoutEffect(() => {
+        const observer = new MutationObserver(report);
+        observer.observe(document.documentElement, {
+            subtree: true,
+            childList: true,
+            attributeFilter: ["open", "lang"],
+        });
+        return () => observer.disconnect();
+    }, []);
 }

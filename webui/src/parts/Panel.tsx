@@ -34,15 +34,18 @@ function cssHeight(height: PanelProps["height"]) {
 
 interface HeadProps {
     title: string;
+    // Where the page is one of several.
+    onBack?: () => void;
     onClose: () => void;
     // Tools between the title and the close button.
     children?: ComponentChildren;
 }
 
 // The panel's upper edge, by which it can be moved.
-export function Head({ title, onClose, children }: HeadProps) {
+export function Head({ title, onBack, onClose, children }: HeadProps) {
     return (
         <header class="head" data-drag>
+            {onBack && <Tool icon="left" label={text("back")} onClick={onBack} />}
             <h1 class="strong">{title}</h1>
             {children}
             <Tool icon="close" label={text("close")} onClick={onClose} />

@@ -28,3 +28,26 @@ export function WebLink({ url, action = "openSource", class: look, children }: W
         </a>
     );
 }
+
+// The texts between the web addresses in `words`, and the addresses: every second one.
+export function splitAtAddresses(words: string): string[] {
+    // An address may be followed by the sentence's punctuation, or by Chinese without a space.
+    return words.split(/(https?:\/\/[\w\-.~:/?#[\]@!$&'()*+,;=%]*[\w\-~/#=&%+])/);
+}
+
+// Text from elsewhere, in which web addresses can be opened.
+export function Linked({ words }: { words: string }) {
+    return (
+        <>
+            {splitAtAddresses(words).map((part, index) =>
+                index % 2 ? (
+                    <WebLink key={index} url={part}>
+                        {part}
+                    </WebLink>
+                ) : (
+                    part
+                ),
+            )}
+        </>
+    );
+}

@@ -1,0 +1,304 @@
+import { post } from "../native";
+import { Button, Row } from "../parts/Controls";
+import { Frond, Icon, type IconName } from "../parts/Marks";
+import { Notice } from "../parts/Messages";
+import { Steps } from "../parts/Plan";
+import { text } from "../texts";
+import { Live } from "./Live";
+import { ShowBar, Status } from "./Status";
+import type { CompanionState, CurrentProject, Permissions, TemplateImport } from "./state";
+
+export function Home({ state }: { state: CompanionState }) {
+    const { beta, permissions, session, statusKind, statusText } = state;
+    if (!beta.isGoogleSignedIn) return <SignIn state={state} />;
+    if (session.isActive)
+        return (
+            <>
+                <Live state={state} />
+                <Import offer={state.sessionInstructionImport} />
+            </>
+        );
+    switch (statusKind) {
+        case "needsAccess":
+            return (
+                <>
+                    <Status frond="off" title={statusText}>
+                        {text("companion.needsAccess")}
+                    </Status>
+                    <Access permissions={permissions} />
+                    <Elsewhere state={state} />
+                </>
+            );
+        case "error":
+            return (
+                <>
+                    <Status frond="failed" title={statusText}>
+                        {text("companion.ended")}
+                    </Status>
+                    {session.latestErrorMessage && (
+                        <Notice isFailure>
+                            <p class="reading">{session.latestErrorMessage}</p>
+                        </Notice>
+                    )}
+                    <Button look="main wide" onClick={() => post("companion/startLiveMode")}>
+                        {text("bar.startAgain")}
+                    </Button>
+                    <Elsewhere state={state} />
+                </>
+            );
+        default:
+            return <Ready state={state} />;
+    }
+}
+
+function Ready({ state }: { state: CompanionState }) {
+    const { currentProject, permissions, session, sessionInstructionImport, statusText } = state;
+    return (
+        <>
+            <Status frond="ready" title={statusText}>
+                {text("companion.off")}
+            </Status>
+            {!permissions.accessibility && (
+                <Permission icon="keyboard" kind="accessibility" isGranted={false} />
+            )}
+            <Import offer={sessionInstructionImport} />
+            {sessionInstructionImport.state !== "ready" &&
+                (currentProject ? (
+                    <Project project={currentProject} />
+                ) : (
+                    <Button look="main wide" onClick={() => post("companion/startLiveMode")}>
+                        {text("companion.start")}
+                    </Button>
+                ))}
+            {(currentProject || !session.isAdaptiveBarVisible) && (
+                <div class="actions">
+                    {currentProject && (
+                        <Button
+                            look="grow"
+                            icon="mic"
+                            onClick={() => post("companion/startQuickLiveMode")}
+                        >
+                            {text("companion.newSession")}
+                        </Button>
+                    )}
+                    {!session.isAdaptiveBarVisible && (
+                        <ShowBar look="grow" />
+                    )}
+                </div>
+            )}
+            <Elsewhere state={state} />
+        </>
+    );
+}
+
+function Project({ project }: { project: CurrentProject }) {
+    const { activePlanItemTitle, planItems, planProgressText, sourceLabel, summaryText } = project;
+    const detail = activePlanItemTitle
+        ? text("companion.next", { step: activePlanItemTitle })
+        : summaryText;
+    return (
+        <section class="sheet stack narrow" aria-label={text("companion.project")}>
+            <div class="line">
+                <p class="small grow">{sourceLabel}</p>
+                {planItems.length > 0 &&
+                    (planItems.length <= 8 ? (
+                        <Steps
+                            label={planProgressText}
+                            statuses={planItems.map(({ status }) => status)}
+                        />
+                    ) : (
+                        <p class="small">{planProgressText}</p>
+                    ))}
+            </div>
+            <h2 class="strong two-lines" title={project.titleText}>
+                {project.titleText}
+            </h2>
+            {detail && <p class="small two-lines">{detail}</p>}
+            <Button look="main wide below" onClick={() => post("companion/startLiveMode")}>
+                {text(project.hasResumableActivity ? "companion.continue" : "companion.begin")}
+            </Button>
+        </section>
+    );
+}
+
+// A guided project that was opened on the website.
+function Import({ offer }: { offer: TemplateImport }) {
+    const { detailText, state, templateName, templateSummary, titleText } = offer;
+    const dismiss = () => post("companion/dismissSessionInstructionTemplateImport");
+    switch (state) {
+        case "idle":
+            return null;
+        case "loading":
+            return (
+                <section class="line" role="status">
+                    <Frond state="thinking" />
+                    <p>{titleText}</p>
+                </section>
+            );
+        case "ready":
+            return (
+                <section class="sheet stack narrow" role="status">
+                    <p class="small">{titleText}</p>
+                    <h2 class="strong">{templateName}</h2>
+                    <p class="small">{templateSummary}</p>
+                    <div class="actions below">
+                        <Button
+                            look="main grow"
+                            onClick={() => post("companion/applySessionInstructionTemplateImport")}
+                        >
+                            {text("companion.useProject")}
+                        </Button>
+                        <Button look="plain" onClick={dismiss}>
+                            {text("companion.notNow")}
+                        </Button>
+                    </div>
+                </section>
+            );
+        case "failed":
+            return (
+                <Notice isFailure>
+                    <div class="stack">
+                        <div>
+                            <p class="strong">{titleText}</p>
+                            <p class="reading">{detailText}</p>
+                        </div>
+                        <Button look="compact start" onClick={dismiss}>
+                            {text("dismiss")}
+                        </Button>
+                    </div>
+                </Notice>
+            );
+    }
+}
+
+function Access({ permissions }: { permissions: Permissions }) {
+    const { accessibility, isRequestingScreenContent, microphone, screenContent } = permissions;
+    const screenKind = permissions.screenRecording ? "screenContent" : "screenRecording";
+    return (
+        <div>
+            <Permission
+                icon="mic"
+                kind="microphone"
+                isGranted={microphone}
+                action={permissions.microphoneButtonTitle}
+            />
+            <Permission
+                icon="screen"
+                kind={screenKind}
+                isGranted={permissions.screenRecording && screenContent}
+                isWaiting={isRequestingScreenContent}
+            />
+            <Permission icon="keyboard" kind="accessibility" isGranted={accessibility} />
+            <Row
+                icon="project"
+                onClick={() =>
+                    post("companion/showOnboarding", {
+                        step: screenContent && permissions.screenRecording ? "microphone" : "screenAccess",
+                    })
+                }
+            >
+                {text("companion.setUp")}
+            </Row>
+        </div>
+    );
+}
+
+type PermissionKind = "microphone" | "screenRecording" | "screenContent" | "accessibility";
+
+interface PermissionProps {
+    icon: IconName;
+    kind: PermissionKind;
+    isGranted: boolean;
+    // What the button says, where it isn't always the same.
+    action?: string;
+    isWaiting?: boolean;
+}
+
+function Permission({ icon, kind, isGranted, action, isWaiting }: PermissionProps) {
+    const name = text(`permission.${kind}`);
+    const words = action ?? text(kind === "screenContent" ? "allow" : "open");
+    return (
+        <div class="row">
+            <Icon name={icon} />
+            <span class="grow">{name}</span>
+            {isGranted ? (
+                <Allowed />
+            ) : (
+                <Button
+                    look="compact"
+                    aria-label={`${words}: ${name}`}
+                    disabled={isWaiting}
+                    onClick={() => post("companion/requestPermission", { kind })}
+                >
+                    {words}
+                </Button>
+            )}
+        </div>
+    );
+}
+
+export function Allowed() {
+    return (
+        <span class="small line narrow">
+            <Icon name="check" />
+            {text("allowed")}
+        </span>
+    );
+}
+
+// What else can be opened from here.
+function Elsewhere({ state }: { state: CompanionState }) {
+    const { activeDetailText, activeTitle } = state.challenges;
+    return (
+        <nav>
+            <Row icon="challenge" onClick={() => post("companion/showChallenges")}>
+                {activeTitle ? (
+                    <>
+                        <span class="one-line block">{activeTitle}</span>
+                        <span class="small">{activeDetailText}</span>
+                    </>
+                ) : (
+                    text("challenges")
+                )}
+            </Row>
+            <Row icon="history" onClick={() => post("companion/showHistory", { tab: "projects" })}>
+                {text("companion.history")}
+            </Row>
+            <Row icon="more" onClick={() => post("companion/openProjectPlanner")}>
+                {text("companion.newProject")}
+            </Row>
+            <Row icon="open" onClick={() => post("companion/openProjectTemplates")}>
+                {text("companion.templates")}
+            </Row>
+        </nav>
+    );
+}
+
+function SignIn({ state: { beta } }: { state: CompanionState }) {
+    if (beta.isValidating)
+        return (
+            <>
+                <Status frond="thinking" title={text("signIn.waiting")}>
+                    {text("signIn.waiting.words")}
+                </Status>
+                <Button look="wide" onClick={() => post("cancelSignIn")}>
+                    {text("cancel")}
+                </Button>
+            </>
+        );
+    return (
+        <>
+            <Status frond="off" title={text("companion.signedOut")}>
+                {text("companion.signedOut.words")}
+            </Status>
+            {beta.errorMessage && (
+                <Notice isFailure>
+                    <p class="reading">{beta.errorMessage}</p>
+                </Notice>
+            )}
+            <Button look="main wide" onClick={() => post("startSignIn")}>
+                {text("signIn")}
+            </Button>
+        </>
+    );
+}

@@ -1,0 +1,61 @@
+import { post } from "../native";
+import { Button } from "../parts/Controls";
+import { text } from "../texts";
+import { Section } from "./Setting";
+import type { Session } from "./state";
+
+interface InstructionsProps {
+    session: Session;
+    // What is being written; null while nothing has been changed.
+    words: string | null;
+    onWrite: (words: string | null) => void;
+    onDone: (news: string) => void;
+}
+
+// How Quillfern should go about a session: own words, or those of a guided project.
+export function Instructions({ session, words, onWrite, onDone }: InstructionsProps) {
+    const { activeImportedSessionTemplateName: template, sessionContextText: applied } = session;
+    const isChanged = words !== null && words !== applied;
+    const apply = async () => {
+        await post("companion/applySessionInstructions", { text: words ?? "" });
+        onWrite(null);
+        onDone(text("settings.applied"));
+    };
+    const clear = async () => {
+        await post("companion/clearSessionInstructions");
+        onWrite(null);
+    };
+    return (
+        <Section title={text("settings.instructions")}>
+            <div class="stack instructions">
+                {template && (
+                    <p class="small">
+                        {session.activeSessionContextSourceLabel}: <b>{template}</b>
+                        <br />
+                        {session.activeImportedSessionTemplateSummary}
+                    </p>
+                )}
+                <textarea
+                    class="input"
+                    rows={3}
+                    name="instructions"
+                    aria-label={text("settings.instructions")}
+                    placeholder={text("settings.instructions.example")}
+                    value={words ?? applied}
+                    onInput={({ currentTarget }) => onWrite(currentTarget.value)}
+                />
+                {session.sessionContextLoadStatusText && (
+                    <p class="small">{session.sessionContextLoadStatusText}</p>
+                )}
+                <div class="line">
+                    <Button look="compact" disabled={!isChanged} onClick={apply}>
+                        {text("settings.apply")}
+                    </Button>
+                    <Button look="plain compact" disabled={!applied && !words} onClick={clear}>
+                        {text("settings.clear")}
+                    </Button>
+                </div>
+            </div>
+        </Section>
+    );
+}

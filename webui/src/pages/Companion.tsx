@@ -1,0 +1,52 @@
+import { useState } from "preact/hooks";
+import { Home } from "../companion/Home";
+import { Settings } from "../companion/Settings";
+import type { CompanionState } from "../companion/state";
+import { post } from "../native";
+import { usePageState } from "../pageState";
+import { Tool } from "../parts/Controls";
+import { Head, Panel, Scroll } from "../parts/Panel";
+import { text } from "../texts";
+import { useWantedHeight } from "../wantedHeight";
+
+// Higher than this, the page scrolls.
+const tallest = 620;
+
+const close = () => post("companion/close");
+
+// The panel below the tray icon. It goes home whenever it is hidden.
+export function Companion() {
+    const state = usePageState<CompanionState>("companion/state", "companion/panelDidHide");
+    // Outlives the settings page: a click beside the panel must not take what somebody has written.
+    const [draft, setDraft] = useState<{ owner: string; words: string } | null>(null);
+    useWantedHeight(tallest);
+    if (!state) return null;
+
+    if (state.page === "home")
+        return (
+            <Panel label={text("quillfern")} width={320} height="window">
+                <Head title={text("quillfern")} onClose={close}>
+                    <Tool
+                        icon="settings"
+                        label={text("settings")}
+                        onClick={() => post("companion/openSettingsPage")}
+                    />
+                </Head>
+                <Scroll key="home" label={text("quillfern")} class="body">
+                    <Home state={state} />
+                </Scroll>
+            </Panel>
+        );
+
+    const owner = state.beta.email;
+    return (
+        <Panel label={text("settings")} width={320} height="window">
+            <Head title={text("settings")} onBack={() => post("companion/back")} onClose={close} />
+            <Settings
+                state={state}
+                instructions={draft?.owner === owner ? draft.words : null}
+                onWriteInstructions={(words) => setDraft(words === null ? null : { owner, words })}
+            />
+        </Panel>
+    );
+}
