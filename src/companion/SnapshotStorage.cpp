@@ -31,8 +31,11 @@ void SnapshotStorage::syncWorkingContext(AccountStorage& account)
         const Context sent = m_memory.workingContext.currentSnapshot();
         const auto reply = co_await account.post(StorageRoutes::workingContextSync, {sent}, stop);
         if (!account.workingContext.isLast()) co_return;
+        const auto shownPlan = m_memory.workingContext.todoPlanDirective();
         m_memory.workingContext.replaceSnapshot(reply.context.value_or(sent));
-        m_callbacks.onWorkingContextLoaded(Bar::Reveal);
+        // As a rule it comes back as it was, and the user may have closed the bar meanwhile.
+        if (m_memory.workingContext.todoPlanDirective() != shownPlan)
+            m_callbacks.onWorkingContextLoaded(Bar::Reveal);
     };
     account.workingContext.add({"Failed to sync working context", run, "newest"});
 }

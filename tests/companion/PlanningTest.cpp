@@ -1,0 +1,415 @@
+#include "challenges/ChallengeCurriculumLibrary.h"
+#include "service/Service.h"
+#include "support/LiveCompanionStage.h"
+
+#include <gmock/gmock.h>
+
+#include <random>
+
+using namespace std::chrono_literals;
+using Kind = ProjectPlanAppliedSummary::Kind;
+
+namespace {
+
+// Whole programs at the local service, whose live model is a stand-in.
+class PlanningTest : public testing::Test {
+protected:
+    PlanningTest() { qputenv("QUILLFERN_WEBSITE_BASE_URL", address.toString().toUtf8()); }
+
+    std::unique_ptr<LiveCompanionStage> program()
+    {
+        return std::make_unique<LiveCompanionStage>(
+            service.signIn().newSession("ada@example.org"), address);
+    }
+    std::unique_ptr<LiveCompanionStage> loadedProgram()
+    {
+        auto stage = program();
+        EXPECT_TRUE(
+            waitUntil([&] { return stage->companion->storage().bootstrap().isFinished(); }));
+        return stage;
+    }
+    static void finish(LiveCompanionStage& stage)
+    {
+        runTask([&](std::stop_token stop) { return stage.companion->finish(stop); });
+    }
+    static ProjectPlanResult plan(LiveCompanionStage& stage, const QString& goal,
+        ProjectPlanRequestKind kind = ProjectPlanRequestKind::Plan)
+    {
+        return runTask([&](std::stop_token stop) {
+            return stage.companion->planning().requestProjectPlan(
+                {.goal = goal, .background = "Nothing yet", .requestKind = kind}, {}, stop);
+        });
+    }
+    static auto apply(LiveCompanionStage& stage, const QString& goal,
+        ProjectPlanRequestKind kind = ProjectPlanRequestKind::Plan)
+    {
+        return stage.companion->planning().applyProjectPlanResult(plan(stage, goal, kind), goal);
+    }
+    static const std::optional<QuillfernWorkingPlan>& workingPlan(LiveCompanionStage& stage)
+    {
+        return stage.companion->memory().workingContext.currentSnapshot().activePlan;
+    }
+    static QString labelsOf(const std::vector<QuillfernProjectPlanItem>& items)
+    {
+        QStringList labels;
+        for (const auto& item : items) labels += item.title;
+        return labels.join(", ");
+    }
+
+    Service service{":memory:"};
+    const QUrl address{QString("http://127.0.0.1:%1").arg(service.listen(0))};
+};
+
+TEST_F(PlanningTest, APlanBecomesAStoredProject)
+{
+    const auto first = loadedProgram();
+    auto& store = first->projects();
+    const auto summary = apply(*first, "Build a small blog");
+    ASSERT_TRUE(summary);
+    EXPECT_EQ(summary->kind, Kind::Plan);
+    EXPECT_GT(summary->stepCount, 1);
+    EXPECT_TRUE(summary->verification);
+    const QUuid blog = *store.selectedProjectID();
+    const QString blogPlan = labelsOf(store.planItemsForProject(blog));
+    EXPECT_EQ(store.planItemsForProject(blog).size(), summary->stepCount);
+    EXPECT_EQ(store.project(blog)->title, summary->title);
+    EXPECT_EQ(first->shown().plan.planTasks.size(), summary->stepCount);
+    EXPECT_TRUE(first->shown().position.isVisible);
+
+    // The next one has nothing of it, and is a project of its own even with the same words.
+    apply(*first, "Make a short product video");
+    EXPECT_NE(store.selectedProjectID(), blog);
+    EXPECT_EQ(workingPlan(*first)->version, 1);
+    EXPECT_EQ(labelsOf(store.planItemsForProject(blog)), blogPlan);
+    finish(*first);
+
+    const auto second = loadedProgram();
+    EXPECT_EQ(second->projects().projects().size(), 2);
+    EXPECT_EQ(labelsOf(second->projects().planItemsForProject(blog)), blogPlan);
+    EXPECT_EQ(workingPlan(*second)->titleText, workingPlan(*first)->titleText);
+}
+
+TEST_F(PlanningTest, AGuidedProjectIsMadeOnce)
+{
+    const auto stage = loadedProgram();
+    const auto& session = stage->companion->session().state();
+    for (int time = 0; time < 2; ++time) {
+        const auto summary =
+            apply(*stage, "Build a small blog", ProjectPlanRequestKind::GuidedProject);
+        ASSERT_TRUE(summary);
+        EXPECT_EQ(summary->kind, Kind::GuidedProject);
+        EXPECT_EQ(stage->projects().projects().size(), 1);
+        EXPECT_EQ(session.sessionContextSourceTemplateName(), summary->title);
+    }
+    EXPECT_FALSE(stage->companion->memory().userProfile.snapshot().facts.empty());
+
+    auto result = std::get<ProjectPlanGuidedProject>(
+        plan(*stage, "Make a short product video", ProjectPlanRequestKind::GuidedProject));
+    const auto before = session.sessionContextText();
+    result.sessionTemplate.slug = "Not A Slug";
+    EXPECT_FALSE(stage->companion->planning().applyProjectPlanResult(result, "Goal"));
+    EXPECT_EQ(session.sessionContextText(), before);
+    EXPECT_EQ(stage->projects().projects().size(), 1);
+}
+
+TEST_F(PlanningTest, AChallengeIsKeptAsATree)
+{
+    const auto stage = loadedProgram();
+    auto& challenges = stage->companion->memory().challenges;
+    const auto result = plan(*stage, "Build a small blog", ProjectPlanRequestKind::Challenge);
+    const auto& received = std::get<ProjectPlanChallenge>(result).challenge;
+    const auto& milestone = received.milestones.at(0);
+    const auto items = [&] {
+        return stage->projects().planItemsForProject(*stage->projects().selectedProjectID());
+    };
+    auto& planning = stage->companion->planning();
+    EXPECT_EQ(
+        planning.applyProjectPlanResult(result, "Goal")->stepCount, received.milestones.size());
+    EXPECT_TRUE(challenges.isCurrentChallenge(received.id));
+    EXPECT_EQ(items()[0].title, milestone.title);
+    EXPECT_EQ(items()[0].status, QuillfernProjectPlanItemStatus::Active);
+    EXPECT_EQ(items()[1].parentID, items()[0].id);
+    EXPECT_EQ(items()[2].parentID, items()[1].id);
+
+    // What the user has done counts, not what comes again.
+    challenges.updateProgress({.completedStepIDs = {milestone.checkpoints[0].steps[0].id}});
+    EXPECT_EQ(items()[2].status, QuillfernProjectPlanItemStatus::Done);
+    const auto size = items().size();
+    planning.applyProjectPlanResult(result, "Goal");
+    EXPECT_EQ(stage->projects().projects().size(), 1);
+    EXPECT_EQ(items().size(), size);
+    EXPECT_EQ(items()[2].status, QuillfernProjectPlanItemStatus::Done);
+}
+
+TEST_F(PlanningTest, ARefusedSignInEndsOnlyForWhoAsked)
+{
+    const auto stage = loadedProgram();
+    auto& planning = stage->companion->planning();
+    const ProjectPlanClientError refusal(
+        "", {.statusCode = 401, .serverErrorCode = "supabase_access_token_required"});
+    plan(*stage, "Build a small blog");
+    planning.endRefusedSignIn(ProjectPlanClientError("", {.statusCode = 500}));
+    EXPECT_TRUE(stage->account->isGoogleSignedIn());
+    const auto user = stage->settings.text("betaAccessUserID");
+    stage->settings.set("betaAccessUserID", "somebody else");
+    planning.endRefusedSignIn(refusal);
+    EXPECT_TRUE(stage->account->isGoogleSignedIn());
+    stage->settings.set("betaAccessUserID", user);
+    planning.endRefusedSignIn(refusal);
+    EXPECT_FALSE(stage->account->isGoogleSignedIn());
+    EXPECT_FALSE(stage->companion->isStarted());
+    EXPECT_EQ(stage->account->validationErrorMessage(), "Sign in again to create a project plan.");
+}
+
+TEST_F(PlanningTest, ARequestEndsWithTheAccount)
+{
+    const auto stage = loadedProgram();
+    bool hasPhase = false;
+    EXPECT_THROW(runTask([&](std::stop_token stop) {
+        return stage->companion->planning().requestProjectPlan(
+            {.goal = "Build a small blog", .background = "Nothing yet"},
+            [&](ProjectPlanPhase) {
+                if (!std::exchange(hasPhase, true)) later([&] { stage->companion->signOut(); });
+            },
+            stop);
+    }),
+        Cancelled);
+    EXPECT_TRUE(hasPhase);
+}
+
+TEST_F(PlanningTest, TheLiveModelHasAPlanDrawnUp)
+{
+    const auto stage = loadedProgram();
+    stage->companion->startLiveMode();
+    stage->run();
+    const auto ask = [&](GeminiLiveDeepThinkingIntent intent) {
+        stage->run(3s);
+        return stage->model().onDeepThinkingRequest(
+            {.id = QUuid::createUuid(), .questionText = "Build a small blog", .intent = intent});
+    };
+    const auto isThinking = [&] { return stage->shown().content.deepThinkingProgress.has_value(); };
+    const auto resultIsSent = [&] {
+        return stage->client->texts.filter("[quillfern delegated deep thinking result]").size();
+    };
+
+    ask(GeminiLiveDeepThinkingIntent::Plan);
+    EXPECT_TRUE(isThinking());
+    ASSERT_TRUE(stage->runUntil([&] { return resultIsSent() == 1; }));
+    EXPECT_FALSE(isThinking());
+    EXPECT_THAT(stage->client->lastText().toStdString(),
+        testing::AllOf(testing::HasSubstr("Speakable answer: I checked the web. I drafted a "),
+            testing::HasSubstr("already applied the detailed planner output"),
+            testing::EndsWith("[/quillfern delegated deep thinking result]")));
+    const auto project = *stage->projects().selectedProjectID();
+    EXPECT_EQ(
+        stage->projects().planItemsForProject(project).size(), workingPlan(*stage)->steps.size());
+    EXPECT_EQ(stage->projects().projects().size(), 1) << "no project of its own";
+
+    // After the session nobody waits any more, and the bar stays away.
+    ask(GeminiLiveDeepThinkingIntent::Answer);
+    EXPECT_TRUE(isThinking());
+    stage->companion->stop();
+    EXPECT_FALSE(stage->shown().position.isVisible);
+    int turns = 0;
+    stage->runUntil([&] { return ++turns > 300 || stage->shown().position.isVisible; });
+    EXPECT_FALSE(stage->shown().position.isVisible);
+}
+
+TEST_F(PlanningTest, ALinkedProjectTakesTheSessionThatRuns)
+{
+    const auto stage = loadedProgram();
+    auto& guided = stage->companion->guidedProjects();
+    const auto& state = stage->companion->state().sessionInstructionTemplateImportState;
+    stage->companion->startLiveMode();
+    stage->run();
+    const QUuid old = *stage->projects().selectedProjectID();
+
+    guided.importSessionInstructionTemplate(QUrl("quillfern://projects/no-such-project"));
+    ASSERT_TRUE(waitUntil([&] { return std::holds_alternative<TemplateImportFailure>(state()); }));
+    EXPECT_EQ(
+        std::get<TemplateImportFailure>(state()).message, "This guided project is not available.");
+
+    // Only the last of two links counts.
+    guided.importSessionInstructionTemplate(QUrl("quillfern://projects/system-design-interview"));
+    guided.importSessionInstructionTemplate(
+        QUrl("quillfern://projects/weekly-product-video?launch_id=mail"));
+    ASSERT_TRUE(
+        waitUntil([&] { return std::holds_alternative<SessionInstructionTemplate>(state()); }));
+    EXPECT_EQ(stage->projects().selectedProjectID(), old);
+    guided.applySessionInstructionTemplateImport();
+    stage->run();
+    EXPECT_TRUE(std::holds_alternative<std::monostate>(state()));
+    const auto project = *stage->projects().selectedProject();
+    EXPECT_EQ(project.sourceSlug, "weekly-product-video");
+    EXPECT_EQ(stage->companion->session().state().sessionContextSourceTemplateLaunchID(), "mail");
+    ASSERT_EQ(stage->projects().liveRuns().size(), 2);
+    EXPECT_EQ(stage->projects().liveRuns()[0].projectID, project.id);
+    EXPECT_EQ(stage->projects().liveRuns()[1].projectID, old);
+}
+
+TEST_F(PlanningTest, ALinkAtLaunchGoesOnWithTheChallenge)
+{
+    const QString slug = "vibe-code-launch-saas";
+    const QUrl link("quillfern://challenges/" + slug);
+    const auto open = [&](LiveCompanionStage& stage) {
+        stage.companion->guidedProjects().startChallengeFromURL(link);
+        EXPECT_TRUE(
+            stage.runUntil([&] { return stage.status() == GeminiLiveSessionStatus::Connected; }));
+    };
+
+    const auto first = program();
+    open(*first);
+    auto& challenges = first->companion->memory().challenges;
+    const auto step = challenges.record(slug)->milestones[0].checkpoints[0].steps[0].id;
+    challenges.updateProgress({.completedStepIDs = {step}});
+    const auto project = first->projects().selectedProject();
+    EXPECT_EQ(project->sourceSlug, slug);
+    EXPECT_EQ(first->projects().planItemsForProject(project->id).size(),
+        challenges.record(slug)->milestones.size());
+    challenges.pause(slug);
+    finish(*first);
+
+    for (const bool wasPaused : {true, false}) {
+        const auto next = program();
+        open(*next);
+        const auto record = next->companion->memory().challenges.record(slug);
+        EXPECT_EQ(record->status, ChallengeStatus::Active) << wasPaused;
+        EXPECT_EQ(record->completedStepIDs, std::set<QString>{step}) << wasPaused;
+        EXPECT_EQ(next->projects().projects().size(), 1);
+        finish(*next);
+    }
+}
+
+TEST_F(PlanningTest, AChallengeThatMayBeStoredIsNotStarted)
+{
+    LiveCompanionStage offline;
+    offline.companion->guidedProjects().startChallengeFromURL(
+        QUrl("quillfern://challenges/vibe-code-launch-saas"));
+    EXPECT_FALSE(runTask([&](std::stop_token stop) {
+        return offline.companion->storage().bootstrap().hasChallengesAndProjects(stop);
+    }));
+    offline.run();
+    EXPECT_TRUE(offline.companion->memory().challenges.allChallenges().empty());
+    EXPECT_TRUE(offline.projects().projects().empty());
+}
+
+TEST_F(PlanningTest, Onboarding)
+{
+    LiveCompanionStage stage;
+    auto& guided = stage.companion->guidedProjects();
+    guided.hideAdaptiveBarForOnboarding();
+    EXPECT_FALSE(stage.shown().position.isVisible);
+    guided.startFreeformOnboardingFirstProject();
+    EXPECT_EQ(stage.companion->session().state().sessionContextText().size(), 713);
+    EXPECT_EQ(stage.projects().selectedProject()->title, "First project");
+
+    stage.settings.set("hasCompletedGeminiLiveOnboarding", false);
+    CompanionManager fresh(stage.services());
+    EXPECT_FALSE(fresh.state().hasCompletedOnboarding());
+    fresh.guidedProjects().completeOnboarding();
+    EXPECT_TRUE(fresh.state().hasCompletedOnboarding());
+    EXPECT_TRUE(stage.settings.flag("hasCompletedGeminiLiveOnboarding"));
+}
+
+TEST_F(PlanningTest, WhoDeletesTheSelectedProjectSeesTheNextOnesPlan)
+{
+    LiveCompanionStage stage;
+    auto& projects = stage.companion->projects();
+    const auto add = [&](const QString& title) {
+        stage.run(1s);
+        const auto selection = projects.addProject({.title = title},
+            {{.id = QUuid::createUuid(),
+                .title = title,
+                .status = QuillfernProjectPlanItemStatus::Active}});
+        projects.restoreProjectPlan();
+        return selection.projectID;
+    };
+    add("First");
+    const QUuid second = add("Second");
+    const QUuid third = add("Third");
+    projects.deleteProject(second);
+    EXPECT_EQ(workingPlan(stage)->titleText, "Third");
+    projects.deleteProject(third);
+    EXPECT_EQ(workingPlan(stage)->titleText, "First");
+    EXPECT_EQ(stage.shown().plan.planTitle, "First");
+    projects.deleteAllProjects();
+    EXPECT_FALSE(workingPlan(stage));
+    EXPECT_TRUE(stage.shown().plan.planTasks.empty());
+}
+
+// Without a network. Commands come in any order, some while a session starts or ends.
+TEST_F(PlanningTest, RandomCommands)
+{
+    std::mt19937 random(5);
+    LiveCompanionStage stage;
+    auto& companion = *stage.companion;
+    auto& challenges = companion.memory().challenges;
+    const auto number = [&] { return QString::number(random() % 4); };
+    const auto patch = [&] {
+        QuillfernWorkingPlanPatch patch{.titleText = "Plan " + number()};
+        if (random() % 2) patch.action = QuillfernWorkingPlanPatchAction::Replace;
+        for (int step = 0; step < 12; ++step)
+            if (random() % 2)
+                patch.steps.push_back({.id = "step-" + QString::number(step),
+                    .labelText = "Step " + number(),
+                    .status = GeminiLiveTodoTaskStatus(random() % 5)});
+        return patch;
+    };
+    const auto challenge = [&] {
+        const auto& slugs = ChallengeCurriculumLibrary::templateSlugs();
+        return *ChallengeCurriculumLibrary::record(
+            slugs[random() % slugs.size()], stage.clock.now());
+    };
+    const auto apply = [&](const ProjectPlanResult& result) {
+        companion.planning().applyProjectPlanResult(result, "Goal");
+    };
+    const auto anyProject = [&] {
+        const auto& projects = stage.projects().projects();
+        return projects.empty() ? QUuid() : projects[random() % projects.size()].id;
+    };
+    const std::function<void()> commands[] = {
+        [&] { apply(ProjectPlanWorkingPlan{.planPatch = patch()}); },
+        [&] {
+            apply(ProjectPlanGuidedProject{.sessionTemplate = {.slug = "guide-" + number(),
+                                               .name = "Guide",
+                                               .sessionInstructions = "Do"},
+                .planPatch = patch()});
+        },
+        [&] { apply(ProjectPlanChallenge{.challenge = challenge()}); },
+        [&] { companion.projects().applyTurn("?", "!", {}, patch(), ChallengeSource::Kept); },
+        [&] { companion.projects().deleteProject(anyProject()); },
+        [&] {
+            if (random() % 5 == 0) companion.projects().deleteAllProjects();
+        },
+        [&] { stage.projects().selectProject(anyProject()); },
+        [&] { companion.projects().restoreProjectPlan(); },
+        [&] { challenges.pause(challenge().id); }, [&] { challenges.resume(challenge().id); },
+        [&] { companion.startLiveMode(); }, [&] { companion.startQuickLiveMode(); },
+        [&] { companion.stopSession(); }, [&] { stage.run(std::chrono::seconds(random() % 5)); },
+        [&] {
+            if (stage.status() == GeminiLiveSessionStatus::Connected)
+                stage.model().onDeepThinkingRequest(
+                    {.id = QUuid::createUuid(), .questionText = "What now?"});
+        }};
+
+    for (int turn = 0; turn < 3000; ++turn) {
+        commands[random() % std::size(commands)]();
+        const auto& store = stage.projects();
+        std::set<QUuid> ids;
+        for (const auto& item : store.planItems()) {
+            ASSERT_TRUE(ids.insert(item.id).second) << turn;
+            ASSERT_TRUE(store.project(item.projectID)) << turn;
+        }
+        for (const auto& item : store.planItems())
+            ASSERT_TRUE(!item.parentID || ids.contains(*item.parentID)) << turn;
+        ASSERT_EQ(store.selectedProjectID().has_value(), !store.projects().empty()) << turn;
+        for (const auto& project : store.projects()) {
+            const auto items = store.planItemsForProject(project.id);
+            const bool isChallenge =
+                project.sourceType == QuillfernProjectSourceType::ChallengeTemplate;
+            ASSERT_TRUE(!isChallenge || items.size() > 9) << turn << " a challenge lost its tree";
+        }
+    }
+}
+
+}
