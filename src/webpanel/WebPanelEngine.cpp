@@ -1,5 +1,7 @@
 #include "WebPanelEngine.h"
 
+#include "platform/AssistiveTechnology.h"
+
 #include <QFile>
 #include <QWebEngineScript>
 #include <QWebEngineUrlScheme>
@@ -47,6 +49,9 @@ void WebPanelEngine::prepare()
     // Panels share one process, which saves 10 MB for each.
     constexpr char flags[] = "QTWEBENGINE_CHROMIUM_FLAGS";
     qputenv(flags, qgetenv(flags) + " --process-per-site");
+    // By itself Chromium shows screen readers an empty window.
+    if (isAssistiveTechnologyInUse())
+        qputenv(flags, qgetenv(flags) + " --force-renderer-accessibility");
 }
 
 WebPanelEngine::WebPanelEngine(

@@ -11,6 +11,7 @@ WebPanelWindow::WebPanelWindow(WebPanelEngine& engine, const QString& surface,
 {
     setWindowFlags(Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint);
     setAttribute(Qt::WA_TranslucentBackground);
+    setWindowTitle("Quillfern"); // nobody sees it, but screen readers say it
     m_host.setParent(this);
     m_host.setFocus();
     m_compositorObservation =
