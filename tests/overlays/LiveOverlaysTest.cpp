@@ -1,5 +1,6 @@
 #include "overlays/LiveOverlays.h"
 #include "support/DesktopInput.h"
+#include "support/SamplePanel.h"
 
 #include <QApplication>
 

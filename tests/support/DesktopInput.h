@@ -1,6 +1,6 @@
 #pragma once
 
-#include "support/SamplePanel.h"
+#include "support/WaitUntil.h"
 
 #include <QGuiApplication>
 #include <QProcess>

@@ -1,11 +1,8 @@
 #pragma once
 
+#include "support/WaitUntil.h"
 #include "webpanel/WebPanelHost.h"
 #include "webpanel/WebPanelPage.h"
-
-#include <QDeadlineTimer>
-#include <QEventLoop>
-#include <QTimer>
 
 #include <unistd.h>
 
@@ -39,20 +36,6 @@ inline void prepareWebPanels()
 {
     if (geteuid() == 0) qputenv("QTWEBENGINE_DISABLE_SANDBOX", "1");
     WebPanelEngine::prepare();
-}
-
-// Not QTest::qWaitFor, whose naps make Chromium crawl: the main loop runs all the time.
-template <typename Condition>
-bool waitUntil(Condition condition)
-{
-    const QDeadlineTimer deadline(20000);
-    while (!condition()) {
-        if (deadline.hasExpired()) return false;
-        QEventLoop loop;
-        QTimer::singleShot(2, &loop, &QEventLoop::quit);
-        loop.exec();
-    }
-    return true;
 }
 
 // The value of a script in the page.

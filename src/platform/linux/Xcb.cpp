@@ -3,6 +3,7 @@
 #include <QGuiApplication>
 
 #include <cstring>
+#include <xcb/xinput.h>
 
 xcb_connection_t* displayConnection()
 {
@@ -80,4 +81,15 @@ void askWindowManager(xcb_connection_t* connection, xcb_window_t window, const c
         XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT,
         reinterpret_cast<const char*>(&message));
     xcb_flush(connection);
+}
+
+void selectRawInput(xcb_connection_t* connection, uint32_t events)
+{
+    // The events come complete only to those who say that they know this version.
+    xcb_discard_reply(connection, xcb_input_xi_query_version(connection, 2, 2).sequence);
+    const struct {
+        xcb_input_event_mask_t head;
+        uint32_t events;
+    } mask = {{XCB_INPUT_DEVICE_ALL_MASTER, 1}, events}; // all devices would report each twice
+    xcb_input_xi_select_events(connection, rootWindow(connection), 1, &mask.head);
 }

@@ -50,3 +50,7 @@ qint64 processOfWindow(xcb_connection_t* connection, xcb_window_t window);
 // Sends a request about a window that the window manager manages already.
 void askWindowManager(xcb_connection_t* connection, xcb_window_t window, const char* request,
     std::initializer_list<uint32_t> values);
+
+// Asks for raw events of keys or buttons, which come whichever window they are meant for. `events`
+// is a mask of XInput's.
+void selectRawInput(xcb_connection_t* connection, uint32_t events);

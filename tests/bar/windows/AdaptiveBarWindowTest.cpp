@@ -2,6 +2,7 @@
 #include "bar/windows/AdaptiveBarWindows.h"
 #include "support/AdaptiveBarStage.h"
 #include "support/DesktopInput.h"
+#include "support/SamplePanel.h"
 
 #include <QApplication>
 #include <QTemporaryFile>

@@ -1,5 +1,6 @@
 #include "webpanel/WebPanelWindow.h"
 #include "support/DesktopInput.h"
+#include "support/SamplePanel.h"
 
 #include <QApplication>
 #include <QTemporaryFile>

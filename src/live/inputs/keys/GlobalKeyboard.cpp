@@ -10,18 +10,6 @@
 
 namespace {
 
-void selectRawKeys(xcb_connection_t* connection)
-{
-    // The events come complete only to those who say that they know this version.
-    xcb_discard_reply(connection, xcb_input_xi_query_version(connection, 2, 2).sequence);
-    const struct {
-        xcb_input_event_mask_t head;
-        uint32_t events;
-    } mask = {{XCB_INPUT_DEVICE_ALL_MASTER, 1}, // all devices would report each key twice
-        XCB_INPUT_XI_EVENT_MASK_RAW_KEY_PRESS | XCB_INPUT_XI_EVENT_MASK_RAW_KEY_RELEASE};
-    xcb_input_xi_select_events(connection, rootWindow(connection), 1, &mask.head);
-}
-
 std::optional<GeminiLiveShortcutModifier> modifierAt(int mapIndex)
 {
     switch (mapIndex) {
@@ -68,7 +56,8 @@ GlobalKeyboard::GlobalKeyboard(
     , m_onLost(std::move(onLost))
     , m_notifier(xcb_get_file_descriptor(m_connection.get()), QSocketNotifier::Read)
 {
-    selectRawKeys(m_connection.get());
+    selectRawInput(m_connection.get(),
+        XCB_INPUT_XI_EVENT_MASK_RAW_KEY_PRESS | XCB_INPUT_XI_EVENT_MASK_RAW_KEY_RELEASE);
     readModifierKeys();
     m_held = readHeldKeys();
     connect(&m_notifier, &QSocketNotifier::activated, this, [this] { readEvents(); });
