@@ -1,0 +1,43 @@
+#include "PageRequests.h"
+
+#include "live/values/LenientValues.h"
+
+std::optional<QString> textIn(const Json& payload, const char* key)
+{
+    return textValue(payload, {key});
+}
+
+std::optional<double> numberIn(const Json& payload, const char* key)
+{
+    const Json* value = firstPresent(payload, {key});
+    return value && value->is_number() ? std::optional(value->get<double>()) : std::nullopt;
+}
+
+std::optional<bool> flagIn(const Json& payload, const char* key)
+{
+    const Json* value = firstPresent(payload, {key});
+    return value && !value->is_string() ? lenientBoolean(*value) : std::nullopt;
+}
+
+void answerOpenSource(WebPanelPage& page, const WebPanelEngine& engine)
+{
+    page.on("openSource", [&engine](const Json& payload) {
+        const QString url = textIn(payload, "url").value_or(QString());
+        // Not QUrl::scheme(), which is always in lower case.
+        if (url.startsWith("http:") || url.startsWith("https:")) engine.openLink(QUrl(url));
+    });
+}
+
+void ContentHeight::follow(
+    WebPanelPage& page, std::function<double(double)> limited, std::function<void()> resize)
+{
+    page.on("resize",
+        [this, limited = std::move(limited), resize = std::move(resize)](const Json& payload) {
+            const auto wanted = numberIn(payload, "height");
+            if (!wanted) return;
+            const double height = limited(*wanted);
+            if (std::abs(height - m_height) <= 0.5) return;
+            m_height = height;
+            resize();
+        });
+}

@@ -1,0 +1,35 @@
+#include "Panel.h"
+
+Panel::Panel(WebPanelEngine& engine, QString surface, WebPanelActionHandler& page)
+    : m_engine(engine)
+    , m_surface(std::move(surface))
+    , m_page(page)
+{
+}
+
+void Panel::show(const QRect& geometry)
+{
+    if (!m_window) m_window = std::make_unique<WebPanelWindow>(m_engine, m_surface, m_page);
+    m_window->setPanelGeometry(geometry);
+    m_window->show();
+    m_window->raise();
+    m_window->activateWindow();
+}
+
+void Panel::hide()
+{
+    if (m_window) m_window->hide();
+}
+
+void Panel::close()
+{
+    if (!m_window) return;
+    m_window->host().tearDown();
+    m_window->hide();
+    retire(std::move(m_window));
+}
+
+void Panel::setGeometry(const QRect& geometry)
+{
+    if (m_window) m_window->setPanelGeometry(geometry);
+}

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <QRect>
+
+// Where panels stand. Screens are given without their task bars.
+
+// Where somebody is working just now.
+QRect screenUnderPointer();
+// The one on which most of the panel lies.
+QRect screenOf(const QRect& panel);
+
+QRect centeredIn(const QRect& screen, QSize size);
+// As much of the panel is on the screen as can be, its upper left corner in any case.
+QRect movedInto(const QRect& screen, QRect panel);
