@@ -1,5 +1,6 @@
-import type { CompanionState, PlanItem } from "../src/companion/state";
+import type { CompanionState } from "../src/companion/state";
 import type { Payload } from "../src/native";
+import type { PlanItem } from "../src/parts/Plan";
 
 // The address gives theme and language.
 type Made = Omit<CompanionState, "version" | "appearanceMode" | "locale">;

@@ -6,6 +6,7 @@ import * as adaptiveBar from "./adaptiveBar";
 import * as adaptiveBarMenu from "./adaptiveBarMenu";
 import * as challenges from "./challenges";
 import * as companion from "./companion";
+import * as history from "./history";
 import * as liveGuide from "./liveGuide";
 import * as livePlan from "./livePlan";
 import * as sample from "./sample";
@@ -25,6 +26,7 @@ const surfaces: Record<string, MadeUpSurface> = {
     "adaptive-bar-menu": adaptiveBarMenu,
     challenge: challenges,
     companion,
+    history,
     "live-guide": liveGuide,
     "live-plan": livePlan,
     sample,

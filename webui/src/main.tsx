@@ -6,6 +6,7 @@ import { AdaptiveBar } from "./pages/AdaptiveBar";
 import { AdaptiveBarMenu } from "./pages/AdaptiveBarMenu";
 import { Challenges } from "./pages/Challenges";
 import { Companion } from "./pages/Companion";
+import { History } from "./pages/History";
 import { LiveGuide, LivePlan } from "./pages/LiveOverlays";
 import { Sample } from "./pages/Sample";
 import { StartProject } from "./pages/StartProject";
@@ -17,6 +18,7 @@ const pages: Record<string, ComponentType> = {
     "adaptive-bar-menu": AdaptiveBarMenu,
     challenge: Challenges,
     companion: Companion,
+    history: History,
     "live-guide": LiveGuide,
     "live-plan": LivePlan,
     sample: Sample,

@@ -1,4 +1,5 @@
 import type { PageState } from "../pageState";
+import type { PlanItem } from "../parts/Plan";
 
 // What the companion panel's page gets as "companion/state".
 export interface CompanionState extends PageState {
@@ -101,14 +102,6 @@ export interface Settings {
     availableApplications: Application[];
     shortcut: Shortcut;
     workflowMemory: WorkflowMemory;
-}
-
-export interface PlanItem {
-    id: string;
-    titleText: string;
-    detailText: string | null;
-    status: "pending" | "active" | "done" | "blocked" | "skipped";
-    kind: "milestone" | "checkpoint" | "step";
 }
 
 export interface CurrentProject {

@@ -3,6 +3,15 @@ import { text } from "../texts";
 
 export type StepStatus = "pending" | "active" | "done" | "blocked" | "skipped" | "failed";
 
+// One item of a project's plan, as the panels' states carry it.
+export interface PlanItem {
+    id: string;
+    titleText: string;
+    detailText: string | null;
+    status: "pending" | "active" | "done" | "blocked" | "skipped";
+    kind: "milestone" | "checkpoint" | "step";
+}
+
 interface PlanStep {
     status: StepStatus;
     title: string;
