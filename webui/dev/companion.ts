@@ -1,6 +1,7 @@
 import type { CompanionState } from "../src/companion/state";
 import type { Payload } from "../src/native";
 import type { PlanItem } from "../src/parts/Plan";
+import { everythingAllowed, lena, nobody } from "./people";
 
 // The address gives theme and language.
 type Made = Omit<CompanionState, "version" | "appearanceMode" | "locale">;
@@ -23,22 +24,8 @@ const home: Made = {
     page: "home",
     statusText: "Ready",
     statusKind: "ready",
-    beta: {
-        isGoogleSignedIn: true,
-        isValidating: false,
-        errorMessage: null,
-        email: "lena.hart@example.org",
-    },
-    permissions: {
-        microphone: true,
-        screenRecording: true,
-        screenContent: true,
-        accessibility: true,
-        isRequestingScreenContent: false,
-        allGranted: true,
-        microphoneButtonTitle: "Open",
-        showsScreenRecordingRelaunchPrompt: false,
-    },
+    beta: lena,
+    permissions: everythingAllowed,
     session: {
         isActive: false,
         status: "disconnected",
@@ -174,7 +161,7 @@ const settings: Made = {
 
 const signedOut: Made = {
     ...home,
-    beta: { isGoogleSignedIn: false, isValidating: false, errorMessage: null, email: "" },
+    beta: nobody,
     settings: { ...home.settings, accountEmail: "Local development" },
     challenges: { activeTitle: null, activeDetailText: null, count: 0 },
     currentProject: null,
@@ -185,7 +172,11 @@ export const states: Record<string, Made> = {
     homeZh: {
         ...home,
         statusText: "準備好了",
-        challenges: { activeTitle: "三十天推出自己的產品", activeDetailText: "第 5／30 天", count: 1 },
+        challenges: {
+            activeTitle: "三十天推出自己的產品",
+            activeDetailText: "第 5／30 天",
+            count: 1,
+        },
         currentProject: {
             ...home.currentProject!,
             sourceLabel: "範本",
@@ -215,8 +206,7 @@ export const states: Record<string, Made> = {
             ...home.session,
             status: "failed",
             statusText: "Error",
-            latestErrorMessage:
-                "The connection to the voice service was lost. Your plan is saved.",
+            latestErrorMessage: "The connection to the voice service was lost. Your plan is saved.",
         },
     },
     import: {

@@ -39,7 +39,11 @@ const message = (roleText: string, kindText: string, text: string): Message => (
     copyableText: text,
 });
 
-const projectSession = (number: number, metadataText: string, messages: Message[]): ProjectSession => ({
+const projectSession = (
+    number: number,
+    metadataText: string,
+    messages: Message[],
+): ProjectSession => ({
     id: `S${number}`,
     titleText: `Session ${number}`,
     metadataText,
@@ -60,7 +64,11 @@ const project = (titleText: string, updated: string): Project => ({
     sortKey: 0,
 });
 
-const question = (questionText: string, answerText: string, metadataText: string): ScreenQuestion => ({
+const question = (
+    questionText: string,
+    answerText: string,
+    metadataText: string,
+): ScreenQuestion => ({
     id: questionText,
     questionText,
     answerText,
@@ -189,7 +197,10 @@ const projects: Made = {
                     titleText: "The export works again",
                     summaryText:
                         "You found that the export looked in the wrong folder, changed the path and published the first three pages.",
-                    completedItems: ["Changed the output folder to dist/web", "Published three pages"],
+                    completedItems: [
+                        "Changed the output folder to dist/web",
+                        "Published three pages",
+                    ],
                     decisions: ["Keep the preview on public"],
                     blockers: ["The domain is not confirmed yet"],
                     nextSteps: ["Add the contact form", "Connect the domain"],
@@ -210,14 +221,15 @@ const empty: Made = {
     sessions: { statusText: "No saved sessions yet", entries: [], canClear: false },
 };
 
-const manySessions = () => Array.from({ length: 10_000 }, (_, index): SavedSession => ({
-    ...session(`Session ${index + 1} of many`, "24 Dec 2026, 09:02 - 39m 12s"),
-    id: String(index),
-    transcriptEntries: Array.from({ length: 40 }, (_, id) => ({
-        ...transcriptEntries[id % 4]!,
-        id,
-    })),
-}));
+const manySessions = () =>
+    Array.from({ length: 10_000 }, (_, index): SavedSession => ({
+        ...session(`Session ${index + 1} of many`, "24 Dec 2026, 09:02 - 39m 12s"),
+        id: String(index),
+        transcriptEntries: Array.from({ length: 40 }, (_, id) => ({
+            ...transcriptEntries[id % 4]!,
+            id,
+        })),
+    }));
 
 export const states: Record<string, Made> = {
     projects,

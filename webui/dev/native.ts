@@ -9,6 +9,7 @@ import * as companion from "./companion";
 import * as history from "./history";
 import * as liveGuide from "./liveGuide";
 import * as livePlan from "./livePlan";
+import * as onboarding from "./onboarding";
 import * as sample from "./sample";
 import * as startProject from "./startProject";
 
@@ -29,6 +30,7 @@ const surfaces: Record<string, MadeUpSurface> = {
     history,
     "live-guide": liveGuide,
     "live-plan": livePlan,
+    onboarding,
     sample,
     "start-project": startProject,
 };

@@ -8,6 +8,7 @@ import { Challenges } from "./pages/Challenges";
 import { Companion } from "./pages/Companion";
 import { History } from "./pages/History";
 import { LiveGuide, LivePlan } from "./pages/LiveOverlays";
+import { Onboarding } from "./pages/Onboarding";
 import { Sample } from "./pages/Sample";
 import { StartProject } from "./pages/StartProject";
 import "./theme.css";
@@ -21,6 +22,7 @@ const pages: Record<string, ComponentType> = {
     history: History,
     "live-guide": LiveGuide,
     "live-plan": LivePlan,
+    onboarding: Onboarding,
     sample: Sample,
     "start-project": StartProject,
 };

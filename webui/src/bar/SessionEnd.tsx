@@ -5,8 +5,10 @@ import { Frond, type FrondState, Marked } from "../parts/Marks";
 import { useQuestion } from "../parts/Messages";
 import { Panel, Scroll } from "../parts/Panel";
 import { Span } from "../parts/Plan";
+import type { SessionSummary } from "../parts/states";
+import { SummaryPoints } from "../parts/SummaryPoints";
 import { numberOf, text } from "../texts";
-import type { BarState, SessionSummary } from "./state";
+import type { BarState } from "./state";
 
 // The session is about to end, or has ended: the whole bar is about that.
 export function SessionEnd({ state, onCopy }: { state: BarState; onCopy: (words: string) => void }) {
@@ -126,12 +128,6 @@ interface SummaryProps {
 }
 
 function Summary({ summary, onCopy }: SummaryProps) {
-    const lists = [
-        { title: text("bar.summary.done"), items: summary.completedItems },
-        { title: text("bar.summary.decided"), items: summary.decisions },
-        { title: text("bar.summary.blocked"), items: summary.blockers },
-        { title: text("bar.summary.next"), items: summary.nextSteps },
-    ].filter(({ items }) => items.length);
     return (
         <>
             <Scroll label={text("bar.summary.label")} class="topic stack sections">
@@ -141,20 +137,7 @@ function Summary({ summary, onCopy }: SummaryProps) {
                     <h1 class="title reading">{summary.titleText}</h1>
                     <p class="reading">{summary.summaryText}</p>
                 </div>
-                {lists.length > 0 && (
-                    <div class="two-columns">
-                        {lists.map(({ title, items }) => (
-                            <section key={title}>
-                                <h2 class="strong">{title}</h2>
-                                <ul class="points reading">
-                                    {items.map((item, index) => (
-                                        <li key={index}>{item}</li>
-                                    ))}
-                                </ul>
-                            </section>
-                        ))}
-                    </div>
-                )}
+                <SummaryPoints summary={summary} />
             </Scroll>
             <footer class="actions last">
                 <Button look="main" onClick={close}>

@@ -1,5 +1,6 @@
 import type { PageState } from "../pageState";
 import type { StepStatus } from "../parts/Plan";
+import type { SessionSummary } from "../parts/states";
 
 // What the application says about the bar. Heights and widths are in pixels.
 
@@ -124,16 +125,6 @@ export interface TextPrompt {
     isScreenAnalysisLoading: boolean;
     showsMinimizedPrompt: boolean;
     canToggleMinimizedPrompt: boolean;
-}
-
-export interface SessionSummary {
-    titleText: string;
-    summaryText: string;
-    completedItems: string[];
-    decisions: string[];
-    blockers: string[];
-    nextSteps: string[];
-    copyableText: string;
 }
 
 export interface BarState extends PageState {

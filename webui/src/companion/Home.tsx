@@ -1,12 +1,14 @@
 import { post } from "../native";
 import { Button, Row } from "../parts/Controls";
-import { Frond, Icon, type IconName } from "../parts/Marks";
+import { Frond } from "../parts/Marks";
 import { Notice } from "../parts/Messages";
+import { Permission } from "../parts/Permission";
 import { Steps } from "../parts/Plan";
+import type { Permissions } from "../parts/states";
 import { text } from "../texts";
 import { Live } from "./Live";
 import { ShowBar, Status } from "./Status";
-import type { CompanionState, CurrentProject, Permissions, TemplateImport } from "./state";
+import type { CompanionState, CurrentProject, TemplateImport } from "./state";
 
 export function Home({ state }: { state: CompanionState }) {
     const { beta, permissions, session, statusKind, statusText } = state;
@@ -58,9 +60,7 @@ function Ready({ state }: { state: CompanionState }) {
             <Status frond="ready" title={statusText}>
                 {text("companion.off")}
             </Status>
-            {!permissions.accessibility && (
-                <Permission icon="keyboard" kind="accessibility" isGranted={false} />
-            )}
+            {!permissions.accessibility && <Shortcuts isGranted={false} />}
             <Import offer={sessionInstructionImport} />
             {sessionInstructionImport.state !== "ready" &&
                 (currentProject ? (
@@ -81,9 +81,7 @@ function Ready({ state }: { state: CompanionState }) {
                             {text("companion.newSession")}
                         </Button>
                     )}
-                    {!session.isAdaptiveBarVisible && (
-                        <ShowBar look="grow" />
-                    )}
+                    {!session.isAdaptiveBarVisible && <ShowBar look="grow" />}
                 </div>
             )}
             <Elsewhere state={state} />
@@ -171,29 +169,35 @@ function Import({ offer }: { offer: TemplateImport }) {
     }
 }
 
+const ask = (kind: string) => () => post("companion/requestPermission", { kind });
+
 function Access({ permissions }: { permissions: Permissions }) {
-    const { accessibility, isRequestingScreenContent, microphone, screenContent } = permissions;
-    const screenKind = permissions.screenRecording ? "screenContent" : "screenRecording";
+    const { isRequestingScreenContent, microphone, microphoneButtonTitle } = permissions;
+    const isShared = permissions.screenRecording;
+    const isSeen = isShared && permissions.screenContent;
     return (
         <div>
             <Permission
                 icon="mic"
-                kind="microphone"
+                name={text("permission.microphone")}
                 isGranted={microphone}
-                action={permissions.microphoneButtonTitle}
+                action={microphoneButtonTitle}
+                onAsk={ask("microphone")}
             />
             <Permission
                 icon="screen"
-                kind={screenKind}
-                isGranted={permissions.screenRecording && screenContent}
+                name={text("permission.screen")}
+                isGranted={isSeen}
+                action={text(isShared ? "allow" : "open")}
                 isWaiting={isRequestingScreenContent}
+                onAsk={ask(isShared ? "screenContent" : "screenRecording")}
             />
-            <Permission icon="keyboard" kind="accessibility" isGranted={accessibility} />
+            <Shortcuts isGranted={permissions.accessibility} />
             <Row
                 icon="project"
                 onClick={() =>
                     post("companion/showOnboarding", {
-                        step: screenContent && permissions.screenRecording ? "microphone" : "screenAccess",
+                        step: isSeen ? "microphone" : "screenAccess",
                     })
                 }
             >
@@ -203,46 +207,15 @@ function Access({ permissions }: { permissions: Permissions }) {
     );
 }
 
-type PermissionKind = "microphone" | "screenRecording" | "screenContent" | "accessibility";
-
-interface PermissionProps {
-    icon: IconName;
-    kind: PermissionKind;
-    isGranted: boolean;
-    // What the button says, where it isn't always the same.
-    action?: string;
-    isWaiting?: boolean;
-}
-
-function Permission({ icon, kind, isGranted, action, isWaiting }: PermissionProps) {
-    const name = text(`permission.${kind}`);
-    const words = action ?? text(kind === "screenContent" ? "allow" : "open");
+function Shortcuts({ isGranted }: { isGranted: boolean }) {
     return (
-        <div class="row">
-            <Icon name={icon} />
-            <span class="grow">{name}</span>
-            {isGranted ? (
-                <Allowed />
-            ) : (
-                <Button
-                    look="compact"
-                    aria-label={`${words}: ${name}`}
-                    disabled={isWaiting}
-                    onClick={() => post("companion/requestPermission", { kind })}
-                >
-                    {words}
-                </Button>
-            )}
-        </div>
-    );
-}
-
-export function Allowed() {
-    return (
-        <span class="small line narrow">
-            <Icon name="check" />
-            {text("allowed")}
-        </span>
+        <Permission
+            icon="keyboard"
+            name={text("permission.shortcuts")}
+            isGranted={isGranted}
+            action={text("open")}
+            onAsk={ask("accessibility")}
+        />
     );
 }
 

@@ -40,9 +40,7 @@ export function Live({ state }: { state: CompanionState }) {
                     <Button
                         look="grow"
                         icon={isPaused ? "play" : "pause"}
-                        onClick={() =>
-                            post("companion/setListeningActive", { isActive: isPaused })
-                        }
+                        onClick={() => post("companion/setListeningActive", { isActive: isPaused })}
                     >
                         {text(isPaused ? "resume" : "pause")}
                     </Button>
@@ -93,7 +91,9 @@ function IdleWarning({ seconds }: { seconds: number | null }) {
                     <div class="grow stack link">
                         <p>
                             <Marked
-                                words={text("companion.idle", { time: numberOf(seconds, "second") })}
+                                words={text("companion.idle", {
+                                    time: numberOf(seconds, "second"),
+                                })}
                             />
                         </p>
                         <Button

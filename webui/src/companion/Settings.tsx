@@ -3,7 +3,7 @@ import { post } from "../native";
 import { Button, Switch, Tool } from "../parts/Controls";
 import { Keys } from "../parts/Keys";
 import { Icon } from "../parts/Marks";
-import { Question, useToast } from "../parts/Messages";
+import { AskFirst, useToast } from "../parts/Messages";
 import { Scroll } from "../parts/Panel";
 import { text } from "../texts";
 import { Instructions } from "./Instructions";
@@ -38,7 +38,13 @@ export function Settings({ state, instructions, onWriteInstructions }: SettingsP
                     </>
                 )}
                 <Section title={text("settings.account")}>
-                    <Setting name={beta.isGoogleSignedIn ? settings.accountEmail : text("companion.signedOut")}>
+                    <Setting
+                        name={
+                            beta.isGoogleSignedIn
+                                ? settings.accountEmail
+                                : text("companion.signedOut")
+                        }
+                    >
                         {beta.isGoogleSignedIn ? (
                             <Button look="compact" onClick={() => post("companion/signOut")}>
                                 {text("settings.signOut")}
@@ -55,7 +61,10 @@ export function Settings({ state, instructions, onWriteInstructions }: SettingsP
                 )}
                 <footer>
                     <div class="actions last-line">
-                        <Button look="plain compact" onClick={() => post("companion/checkForUpdates")}>
+                        <Button
+                            look="plain compact"
+                            onClick={() => post("companion/checkForUpdates")}
+                        >
                             {text("settings.updates")}
                         </Button>
                         <Button look="plain compact" onClick={() => post("companion/openFeedback")}>
@@ -66,7 +75,9 @@ export function Settings({ state, instructions, onWriteInstructions }: SettingsP
                             {text("settings.quit")}
                         </Button>
                     </div>
-                    <p class="small">{text("settings.version", { version: settings.appVersionText })}</p>
+                    <p class="small">
+                        {text("settings.version", { version: settings.appVersionText })}
+                    </p>
                 </footer>
             </Scroll>
             {toast}
@@ -195,7 +206,9 @@ function Seen({ settings }: { settings: Settings }) {
                             icon="close"
                             label={text("settings.show", { name: displayName })}
                             onClick={() =>
-                                post("companion/removeScreenCaptureApplication", { bundleIdentifier })
+                                post("companion/removeScreenCaptureApplication", {
+                                    bundleIdentifier,
+                                })
                             }
                         />
                     </li>
@@ -236,32 +249,24 @@ function Seen({ settings }: { settings: Settings }) {
 }
 
 function Memory({ memory }: { memory: Settings["workflowMemory"] }) {
-    const [isAsking, setIsAsking] = useState(false);
     const { canClear, entries, statusText } = memory;
     return (
         <Section title={text("settings.memory")}>
-            {isAsking && canClear ? (
-                <div class="row">
-                    <Question
-                        question={text("settings.forget.question")}
-                        yes={text("settings.forget")}
-                        no={text("keep")}
-                        onYes={() => {
-                            setIsAsking(false);
-                            void post("companion/clearWorkflowMemory");
-                        }}
-                        onNo={() => setIsAsking(false)}
-                    />
-                </div>
-            ) : (
-                <Setting name={statusText}>
-                    {canClear && (
-                        <Button look="compact ends" onClick={() => setIsAsking(true)}>
-                            {text("settings.forget")}
-                        </Button>
-                    )}
-                </Setting>
-            )}
+            <AskFirst
+                question={text("settings.forget.question")}
+                yes={text("settings.forget")}
+                onYes={() => post("companion/clearWorkflowMemory")}
+            >
+                {(ask) => (
+                    <Setting name={statusText}>
+                        {canClear && (
+                            <Button look="compact ends" onClick={ask}>
+                                {text("settings.forget")}
+                            </Button>
+                        )}
+                    </Setting>
+                )}
+            </AskFirst>
             {entries.length > 0 && (
                 <details>
                     <summary class="small">{text("settings.remembered")}</summary>
@@ -290,14 +295,15 @@ interface ForDevelopersProps {
 }
 
 function ForDevelopers({ state: { session, settings }, onDone }: ForDevelopersProps) {
-    const [isAsking, setIsAsking] = useState(false);
     return (
         <Section title={text("settings.developers")}>
             <Setting name={text("settings.developerMode")}>
                 <Switch
                     label={text("settings.developerMode")}
                     isOn={settings.isDeveloperModeEnabled}
-                    onChange={(isEnabled) => post("companion/setDeveloperModeEnabled", { isEnabled })}
+                    onChange={(isEnabled) =>
+                        post("companion/setDeveloperModeEnabled", { isEnabled })
+                    }
                 />
             </Setting>
             {settings.workflowMemory.canCopyLoadedContext && (
@@ -323,27 +329,21 @@ function ForDevelopers({ state: { session, settings }, onDone }: ForDevelopersPr
                     </Button>
                 </Setting>
             )}
-            {settings.showsDeveloperFacingItems &&
-                (isAsking ? (
-                    <div class="row">
-                        <Question
-                            question={text("settings.data.question")}
-                            yes={text("delete")}
-                            no={text("keep")}
-                            onYes={() => {
-                                setIsAsking(false);
-                                void post("companion/clearAllUserData");
-                            }}
-                            onNo={() => setIsAsking(false)}
-                        />
-                    </div>
-                ) : (
-                    <Setting name={text("settings.data")}>
-                        <Button look="compact ends" onClick={() => setIsAsking(true)}>
-                            {text("delete")}
-                        </Button>
-                    </Setting>
-                ))}
+            {settings.showsDeveloperFacingItems && (
+                <AskFirst
+                    question={text("settings.data.question")}
+                    yes={text("delete")}
+                    onYes={() => post("companion/clearAllUserData")}
+                >
+                    {(ask) => (
+                        <Setting name={text("settings.data")}>
+                            <Button look="compact ends" onClick={ask}>
+                                {text("delete")}
+                            </Button>
+                        </Setting>
+                    )}
+                </AskFirst>
+            )}
         </Section>
     );
 }

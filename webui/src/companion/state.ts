@@ -1,5 +1,6 @@
 import type { PageState } from "../pageState";
 import type { PlanItem } from "../parts/Plan";
+import type { Account, Permissions } from "../parts/states";
 
 // What the companion panel's page gets as "companion/state".
 export interface CompanionState extends PageState {
@@ -13,24 +14,6 @@ export interface CompanionState extends PageState {
     challenges: { activeTitle: string | null; activeDetailText: string | null; count: number };
     currentProject: CurrentProject | null;
     sessionInstructionImport: TemplateImport;
-}
-
-export interface Account {
-    isGoogleSignedIn: boolean;
-    isValidating: boolean;
-    errorMessage: string | null;
-    email: string;
-}
-
-export interface Permissions {
-    microphone: boolean;
-    screenRecording: boolean;
-    screenContent: boolean;
-    accessibility: boolean;
-    isRequestingScreenContent: boolean;
-    allGranted: boolean;
-    microphoneButtonTitle: string;
-    showsScreenRecordingRelaunchPrompt: boolean;
 }
 
 export type Provider = "gemini" | "openai_realtime";

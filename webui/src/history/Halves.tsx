@@ -1,7 +1,7 @@
 import type { ComponentChildren } from "preact";
 import { useState } from "preact/hooks";
 import { Button } from "../parts/Controls";
-import { Empty, Question } from "../parts/Messages";
+import { AskFirst, Empty } from "../parts/Messages";
 import { LongList } from "../parts/LongList";
 import { Scroll } from "../parts/Panel";
 import { text } from "../texts";
@@ -38,7 +38,8 @@ interface HalvesProps<Item extends Entry> {
 
 // The list on the left, and what the selected entry holds on the right.
 export function Halves<Item extends Entry>(props: HalvesProps<Item>) {
-    const { tabs, label, statusText, items, onChoose, emptyWords, create, onClear, children } = props;
+    const { tabs, label, statusText, items, onChoose, emptyWords, create, onClear, children } =
+        props;
     const [selection, setSelection] = useState<{ id: string; index: number } | null>(null);
     if (!items.length)
         return (
@@ -72,7 +73,9 @@ export function Halves<Item extends Entry>(props: HalvesProps<Item>) {
                         <>
                             <span class="grow">
                                 <span
-                                    class={each === item ? "strong one-line block" : "one-line block"}
+                                    class={
+                                        each === item ? "strong one-line block" : "one-line block"
+                                    }
                                     title={each.titleText}
                                 >
                                     {each.titleText}
@@ -86,7 +89,19 @@ export function Halves<Item extends Entry>(props: HalvesProps<Item>) {
                 {(create || onClear) && (
                     <footer class="foot">
                         {create}
-                        {onClear && <ClearAll onClear={onClear} />}
+                        {onClear && (
+                            <AskFirst
+                                question={text("history.deleteAll.question")}
+                                yes={text("delete")}
+                                onYes={onClear}
+                            >
+                                {(ask) => (
+                                    <Button look="plain ends" onClick={ask}>
+                                        {text("history.deleteAll")}
+                                    </Button>
+                                )}
+                            </AskFirst>
+                        )}
                     </footer>
                 )}
             </section>
@@ -100,8 +115,15 @@ export function Halves<Item extends Entry>(props: HalvesProps<Item>) {
 }
 
 // What was selected; after it has been deleted, what took its place; at first the current one.
-export function selectedIndex(items: Entry[], selection: { id: string; index: number } | null): number {
-    if (!selection) return Math.max(0, items.findIndex(({ isCurrent }) => isCurrent));
+export function selectedIndex(
+    items: Entry[],
+    selection: { id: string; index: number } | null,
+): number {
+    if (!selection)
+        return Math.max(
+            0,
+            items.findIndex(({ isCurrent }) => isCurrent),
+        );
     const index = items.findIndex(({ id }) => id === selection.id);
     return index >= 0 ? index : Math.min(selection.index, items.length - 1);
 }
@@ -112,27 +134,5 @@ export function Current() {
             <i class="leaf" />
             <span class="only-heard">{text("history.current")}</span>
         </span>
-    );
-}
-
-function ClearAll({ onClear }: { onClear: () => void }) {
-    const [isAsking, setIsAsking] = useState(false);
-    if (!isAsking)
-        return (
-            <Button look="plain ends" onClick={() => setIsAsking(true)}>
-                {text("history.deleteAll")}
-            </Button>
-        );
-    return (
-        <Question
-            question={text("history.deleteAll.question")}
-            yes={text("delete")}
-            no={text("keep")}
-            onYes={() => {
-                setIsAsking(false);
-                onClear();
-            }}
-            onNo={() => setIsAsking(false)}
-        />
     );
 }

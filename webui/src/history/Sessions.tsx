@@ -1,9 +1,10 @@
 import { post } from "../native";
 import { Said } from "../parts/Messages";
+import { SummaryPoints } from "../parts/SummaryPoints";
 import { Linked } from "../parts/WebLink";
-import { text, type TextKey } from "../texts";
+import { text } from "../texts";
 import { Halves, type TabProps } from "./Halves";
-import type { HistoryState, SavedSession, Summary } from "./state";
+import type { HistoryState, SavedSession } from "./state";
 import { Copy, Deletable } from "./Tools";
 
 export function Sessions({ section, tabs, onDone }: TabProps<HistoryState["sessions"]>) {
@@ -53,7 +54,7 @@ function Details({ session, onDone }: DetailsProps) {
                 <p class="small">{metadataText}</p>
                 {summary && <p class="reading below">{summary.summaryText}</p>}
             </header>
-            {summary && <Points summary={summary} />}
+            {summary && <SummaryPoints summary={summary} class="wide-apart" />}
             {transcriptEntries.length > 0 && (
                 <section class="stack said-list">
                     <div class="line">
@@ -78,31 +79,5 @@ function Details({ session, onDone }: DetailsProps) {
                 </section>
             )}
         </>
-    );
-}
-
-function Points({ summary }: { summary: Summary }) {
-    const groups: [TextKey, string[]][] = [
-        ["bar.summary.done", summary.completedItems],
-        ["bar.summary.decided", summary.decisions],
-        ["bar.summary.blocked", summary.blockers],
-        ["bar.summary.next", summary.nextSteps],
-        ["history.remembered", summary.memoryItems],
-    ];
-    const filled = groups.filter(([, items]) => items.length);
-    if (!filled.length) return null;
-    return (
-        <div class="two-columns wide-apart">
-            {filled.map(([title, items]) => (
-                <section key={title}>
-                    <h3 class="strong">{text(title)}</h3>
-                    <ul class="points reading">
-                        {items.map((item, index) => (
-                            <li key={index}>{item}</li>
-                        ))}
-                    </ul>
-                </section>
-            ))}
-        </div>
     );
 }

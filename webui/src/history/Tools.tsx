@@ -1,8 +1,7 @@
 import type { ComponentChildren } from "preact";
-import { useState } from "preact/hooks";
 import { copy } from "../copy";
 import { Tool } from "../parts/Controls";
-import { Question } from "../parts/Messages";
+import { AskFirst } from "../parts/Messages";
 import { text } from "../texts";
 
 interface CopyProps {
@@ -37,30 +36,20 @@ interface DeletableProps {
 }
 
 export function Deletable({ label, about, question, onDelete, children }: DeletableProps) {
-    const [isAsking, setIsAsking] = useState(false);
-    if (isAsking)
-        return (
-            <Question
-                question={question}
-                yes={text("delete")}
-                no={text("keep")}
-                onYes={() => {
-                    setIsAsking(false);
-                    onDelete();
-                }}
-                onNo={() => setIsAsking(false)}
-            />
-        );
     return (
-        <>
-            {children}
-            <Tool
-                icon="trash"
-                look="ends"
-                label={label}
-                aria-label={about ? `${label}: ${about}` : label}
-                onClick={() => setIsAsking(true)}
-            />
-        </>
+        <AskFirst question={question} yes={text("delete")} onYes={onDelete}>
+            {(ask) => (
+                <>
+                    {children}
+                    <Tool
+                        icon="trash"
+                        look="ends"
+                        label={label}
+                        aria-label={about ? `${label}: ${about}` : label}
+                        onClick={ask}
+                    />
+                </>
+            )}
+        </AskFirst>
     );
 }

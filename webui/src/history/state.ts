@@ -1,5 +1,6 @@
 import type { PageState } from "../pageState";
 import type { PlanItem } from "../parts/Plan";
+import type { SessionSummary } from "../parts/states";
 
 export type Tab = "projects" | "taskHistory" | "sessionHistory";
 
@@ -69,19 +70,8 @@ export interface SavedSession {
     id: string;
     titleText: string;
     metadataText: string;
-    summary: Summary | null;
+    summary: (SessionSummary & { memoryItems: string[] }) | null;
     transcriptEntries: { id: number; speaker: string; text: string }[];
     transcriptText: string;
     sortKey: number;
-}
-
-export interface Summary {
-    titleText: string;
-    summaryText: string;
-    completedItems: string[];
-    decisions: string[];
-    blockers: string[];
-    nextSteps: string[];
-    memoryItems: string[];
-    copyableText: string;
 }

@@ -61,21 +61,26 @@ interface SegmentsProps<Value extends string> {
     label: string;
     // Tabs change what is shown below them; a choice changes a setting.
     kind: "tabs" | "choice";
+    // Chips may need several lines.
+    look?: "segments" | "chips";
     options: { value: Value; label: string; hasNews?: boolean }[];
-    selected: Value;
+    selected: Value | null;
     onSelect: (value: Value) => void;
 }
 
 // One tab stop; the arrow keys move within it.
 export function Segments<Value extends string>(props: SegmentsProps<Value>) {
-    const { label, kind, options, selected, onSelect } = props;
+    const { label, kind, look = "segments", options, selected, onSelect } = props;
+    const current = Math.max(
+        0,
+        options.findIndex(({ value }) => value === selected),
+    );
     const steps: Record<string, number> = { ArrowLeft: -1, ArrowUp: -1, ArrowRight: 1, ArrowDown: 1 };
 
     const onKeyDown = (event: JSX.TargetedKeyboardEvent<HTMLDivElement>) => {
         const step = steps[event.key];
         if (!step) return;
         event.preventDefault();
-        const current = options.findIndex(({ value }) => value === selected);
         const next = (current + step + options.length) % options.length;
         (event.currentTarget.children[next] as HTMLElement).focus();
         onSelect(options[next]!.value);
@@ -83,12 +88,12 @@ export function Segments<Value extends string>(props: SegmentsProps<Value>) {
 
     return (
         <div
-            class="segments"
+            class={look}
             role={kind === "tabs" ? "tablist" : "radiogroup"}
             aria-label={label}
             onKeyDown={onKeyDown}
         >
-            {options.map((option) => {
+            {options.map((option, index) => {
                 const isSelected = option.value === selected;
                 const role =
                     kind === "tabs"
@@ -98,8 +103,9 @@ export function Segments<Value extends string>(props: SegmentsProps<Value>) {
                     <button
                         key={option.value}
                         type="button"
+                        class={look === "chips" ? "chip" : undefined}
                         {...role}
-                        tabIndex={isSelected ? 0 : -1}
+                        tabIndex={index === current ? 0 : -1}
                         data-unread={option.hasNews || undefined}
                         onClick={() => onSelect(option.value)}
                     >

@@ -1,5 +1,6 @@
 import type { ComponentChildren, RefObject } from "preact";
 import { useEffect, useLayoutEffect, useRef, useState } from "preact/hooks";
+import { text } from "../texts";
 import { Button } from "./Controls";
 import { Frond, Icon, type IconName } from "./Marks";
 
@@ -101,6 +102,29 @@ export function Question({ question, yes, no, onYes, onNo }: QuestionProps) {
                 {no}
             </Button>
         </div>
+    );
+}
+
+interface AskFirstProps extends Omit<QuestionProps, "no" | "onNo"> {
+    // What stands there until somebody wants it done, and calls `ask`.
+    children: (ask: () => void) => ComponentChildren;
+}
+
+// Something that cannot be undone, and the question that takes its place.
+export function AskFirst({ children, onYes, ...question }: AskFirstProps) {
+    const [isAsking, setIsAsking] = useState(false);
+    const stop = () => setIsAsking(false);
+    if (!isAsking) return <>{children(() => setIsAsking(true))}</>;
+    return (
+        <Question
+            {...question}
+            no={text("keep")}
+            onNo={stop}
+            onYes={() => {
+                stop();
+                onYes();
+            }}
+        />
     );
 }
 
