@@ -27,17 +27,23 @@ export function LongList<Item extends { id: string }>(props: LongListProps<Item>
         const top = scrollTop - (scrollTop % rowHeight); // the same rows stay as they are
         setView((last) => (last.top === top && last.height === height ? last : { top, height }));
     };
-    useLayoutEffect(look, []);
+    const reveal = (index: number) => {
+        const { scrollTop, clientHeight } = place.current!;
+        const top = index * rowHeight;
+        const lowest = top + rowHeight + 14 - clientHeight; // the lower end fades out
+        place.current!.scrollTop = Math.max(Math.min(scrollTop, top), lowest);
+    };
+    useLayoutEffect(() => {
+        reveal(selected);
+        look();
+    }, []);
     useLayoutEffect(() => {
         const height = place.current!.querySelector<HTMLElement>("[role=option]")?.offsetHeight;
         if (height) setRowHeight(height);
     });
 
     const select = (index: number) => {
-        const { scrollTop, clientHeight } = place.current!;
-        const top = index * rowHeight;
-        const lowest = top + rowHeight + 14 - clientHeight; // the lower end fades out
-        place.current!.scrollTop = Math.max(Math.min(scrollTop, top), lowest);
+        reveal(index);
         onSelect(index);
     };
     const onKeyDown = (event: JSX.TargetedKeyboardEvent<HTMLElement>) => {
