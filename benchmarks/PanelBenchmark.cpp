@@ -1,12 +1,11 @@
+#include "OwnProcesses.h"
 #include "support/PrivateDisplay.h"
 #include "support/SamplePanel.h"
 #include "webpanel/WebPanelWindow.h"
 
 #include <QApplication>
-#include <QDir>
 
 #include <algorithm>
-#include <numeric>
 
 namespace {
 
@@ -80,59 +79,6 @@ double millisecondsToHandler(Panel& panel)
     return times[times.size() / 2];
 }
 
-// This process and those that Chromium has started for it.
-std::vector<QString> ownProcesses()
-{
-    std::vector<QString> processes = {QString::number(getpid())};
-    for (std::size_t index = 0; index < processes.size(); ++index) {
-        const QDir tasks("/proc/" + processes[index] + "/task");
-        for (const QString& task : tasks.entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
-            QFile children(tasks.filePath(task + "/children"));
-            if (!children.open(QIODevice::ReadOnly)) continue;
-            for (const QByteArray& child : children.readAll().simplified().split(' '))
-                if (!child.isEmpty()) processes.push_back(child);
-        }
-    }
-    std::erase_if(processes, [](const QString& process) {
-        const QString program = QFileInfo("/proc/" + process + "/exe").symLinkTarget();
-        return program.endsWith("/Xvfb") || program.endsWith("/openbox");
-    });
-    return processes;
-}
-
-double sumOverProcesses(const std::function<double(const QString& folder)>& value)
-{
-    const auto processes = ownProcesses();
-    return std::accumulate(processes.begin(), processes.end(), 0.0,
-        [&](double sum, const QString& process) { return sum + value("/proc/" + process); });
-}
-
-double megabytes()
-{
-    return sumOverProcesses([](const QString& folder) {
-        QFile file(folder + "/smaps_rollup");
-        if (!file.open(QIODevice::ReadOnly)) return 0.0;
-        const QByteArray rollup = file.readAll();
-        const QByteArray shared = rollup.mid(rollup.indexOf("Pss:") + 4);
-        return shared.left(shared.indexOf("kB")).trimmed().toDouble() / 1024;
-    });
-}
-
-// To the nanosecond: an idle panel needs less than a tick of the usual counter.
-double processorSeconds()
-{
-    return sumOverProcesses([](const QString& folder) {
-        double nanoseconds = 0;
-        const QDir tasks(folder + "/task");
-        for (const QString& task : tasks.entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
-            QFile file(tasks.filePath(task + "/schedstat"));
-            if (file.open(QIODevice::ReadOnly))
-                nanoseconds += file.readAll().split(' ')[0].toDouble();
-        }
-        return nanoseconds / 1e9;
-    });
-}
-
 void rest(int seconds)
 {
     QEventLoop loop;
@@ -168,10 +114,10 @@ int main(int argc, char** argv)
     panel.window.host().sendMessage("sample/state", {{"steps", Json::array()}});
     rest(3);
     printf("memory with one panel: %.0f MB\n", megabytes());
-    const double before = processorSeconds();
+    const double before = processorSecondsOfAll();
     rest(5);
     printf("processor while idle with a panel open: %.2f %%\n",
-        (processorSeconds() - before) / 5 * 100);
+        (processorSecondsOfAll() - before) / 5 * 100);
 
     std::vector<std::unique_ptr<Panel>> others;
     for (int count = 0; count < 4; ++count)

@@ -111,8 +111,9 @@ QSizeF minimizedSize(const AdaptiveBarState& state, const Measurer& measure)
         return {360, line + 8 + double(ways.options.size()) * (14 + 2 * measure.line(Text))};
 
     const double width = shouldUseCompactMinimizedWidth(state) ? 300 : 360;
-    const bool isNotice = state.liveControl.isIdle() && state.liveControl.liveSessionNotice;
-    const double height = isNotice ? 12 + 2 * measure.line(Text) : line;
+    // What the bar says outside a session may take two lines, such as why one has ended.
+    const bool hasTwoLines = state.liveControl.isIdle() && minimizedText(state);
+    const double height = hasTwoLines ? 12 + 2 * measure.line(Text) : line;
     if (!showsMinimizedTextPrompt(state)) return {width, height};
     // The field for a question stands in the line itself, the one of a session below it.
     const double below = showsMinimizedTextPromptAffordance(state) ? 0 : 42;

@@ -71,7 +71,7 @@ function Line({ state }: { state: BarState }) {
         null;
     if (words === null) return <Start state={state} />;
 
-    const look = isNotice(state) ? "grow two-lines" : "strong grow one-line";
+    const look = isAtRest ? "grow two-lines" : "strong grow one-line";
     return (
         <>
             {content.canExpandMinimizedContent ? (
