@@ -1,201 +1,32 @@
-#include "Measuring.h"
-#include "OwnProcesses.h"
-#include "bar/windows/AdaptiveBarDisplays.h"
-#include "bar/windows/AdaptiveBarWindows.h"
-#include "platform/linux/Xcb.h"
-#include "support/AdaptiveBarStage.h"
-#include "support/PrivateDisplay.h"
-#include "support/SamplePanel.h"
+#include "bar/control/AdaptiveBarPageState.h"
+#include "bar/control/AdaptiveBarSurfaces.h"
 
-#include <QApplication>
-#include <QProcess>
+#include <benchmark/benchmark.h>
 
 namespace {
 
-using std::chrono::steady_clock;
-using namespace std::chrono_literals;
-
-const QColor paper("#f1f0e9");
-
-QColor colorAt(QPoint place)
+// An hour of talk: somebody else speaks every five seconds.
+AdaptiveBarState afterAnHour()
 {
-    xcb_connection_t* connection = displayConnection();
-    const auto request = xcb_get_image(connection, XCB_IMAGE_FORMAT_Z_PIXMAP,
-        rootWindow(connection), int16_t(place.x()), int16_t(place.y()), 1, 1, ~0U);
-    const XcbReply<xcb_get_image_reply_t> reply(
-        xcb_get_image_reply(connection, request, nullptr));
-    const uint8_t* pixel = xcb_get_image_data(reply.get());
-    return {pixel[2], pixel[1], pixel[0]};
+    AdaptiveBarSessionTranscript::Entries entries;
+    for (int id = 0; id < 720; ++id)
+        entries.push_back({.id = id,
+            .speaker = GeminiLiveTranscriptSpeaker(id % 2),
+            .text = QString("Let us look at the next step of your plan. ").repeated(2)});
+    AdaptiveBarState state;
+    state.liveControl.liveSessionStatus = GeminiLiveSessionStatus::Connected;
+    updateLiveTranscriptEntries(state, entries);
+    state.content.sessionTranscript.earlierEntries =
+        std::make_shared<AdaptiveBarSessionTranscript::Entries>(std::move(entries));
+    return state;
 }
 
-// The bar in a session, without a compositor and at the lower edge.
-struct Bar : AdaptiveBarStage {
-    Bar()
-    {
-        screens = connectedBarScreens();
-        bar.updatePositionFromWindowFrame(
-            anchorPlaces(screens[0].visibleFrame)[7], screens[0]);
-        windows.show();
-        session->start();
-        run();
-        waitForPage(page("adaptive-bar"), "document.querySelector('.tool[aria-pressed]')");
-    }
-
-    static WebPanelWindow& window(const QString& surface)
-    {
-        for (QWidget* window : QApplication::topLevelWidgets()) {
-            auto* panel = dynamic_cast<WebPanelWindow*>(window);
-            if (panel
-                && panel->host().webView().page()->requestedUrl().query() == "surface=" + surface)
-                return *panel;
-        }
-        throw std::runtime_error("no such panel");
-    }
-    static WebPanelHost& page(const QString& surface) { return window(surface).host(); }
-
-    SystemClock realClock;
-    const QuillfernAppearanceSettings appearance{settings};
-    const QuillfernPalette palette{settings};
-    WebPanelEngine engine{PAGES, [](const QUrl&) { }};
-    AdaptiveBarWindows windows{{.manager = bar,
-        .engine = engine,
-        .appearance = appearance,
-        .palette = palette,
-        .clock = realClock}};
-};
-
-// The microphone's button is coloured while it is on.
-double millisecondsToPixel(Bar& bar)
+// As the page gets it
+void stateMessageAfterAnHour(benchmark::State& run)
 {
-    const QPoint button = Bar::window("adaptive-bar").panelGeometry().topLeft()
-        + pointOf(Bar::page("adaptive-bar"), "document.querySelector('.tool[aria-pressed]')")
-        - QPoint(10, 10);
-    std::vector<double> times(31);
-    for (double& time : times) {
-        waitFor(200ms);
-        const QColor before = colorAt(button);
-        const auto start = steady_clock::now();
-        bar.bar.change([](AdaptiveBarState& state) {
-            state.liveControl.isLiveMicrophoneMuted = !state.liveControl.isLiveMicrophoneMuted;
-        });
-        waitUntil([&] { return colorAt(button) != before; });
-        time = inMilliseconds(steady_clock::now() - start);
-    }
-    return medianOf(times);
+    const AdaptiveBarState state = afterAnHour();
+    for (auto _ : run) benchmark::DoNotOptimize(adaptiveBarPageState(state, {}, false).dump());
 }
+BENCHMARK(stateMessageAfterAnHour)->Unit(benchmark::kMillisecond);
 
-void measureDrag(Bar& bar)
-{
-    bar.bar.presentSessionStartCard(std::nullopt, false);
-    waitFor(1s);
-    const QWidget& strip = Bar::window("adaptive-bar-menu");
-    xcb_connection_t* connection = displayConnection();
-    const auto movePointer = [connection](QPoint to) {
-        xcb_warp_pointer(connection, XCB_NONE, rootWindow(connection), 0, 0, 0, 0, int16_t(to.x()),
-            int16_t(to.y()));
-        xcb_flush(connection);
-    };
-    const QPoint start = strip.pos();
-    const QPoint held = start + QPoint(3, 3);
-    movePointer(held);
-    waitFor(100ms);
-    QProcess::execute("xdotool", {"mousedown", "1"});
-
-    std::vector<double> delays(200);
-    double busy = 0;
-    for (std::size_t step = 0; step < delays.size(); ++step) {
-        const QPoint offset(int(step % 100) - 50, -int(step % 60) - 5);
-        const double before = processorSeconds(RUSAGE_THREAD);
-        const auto moved = steady_clock::now();
-        movePointer(held + offset);
-        // By the server's own account
-        const auto isThere = [&] {
-            const auto request = xcb_translate_coordinates(connection,
-                xcb_window_t(Bar::window("adaptive-bar").winId()), rootWindow(connection), 0, 0);
-            const XcbReply<xcb_translate_coordinates_reply_t> place(
-                xcb_translate_coordinates_reply(connection, request, nullptr));
-            return QPoint(place->dst_x, place->dst_y) == start + offset + QPoint(0, 54);
-        };
-        while (!isThere()) QCoreApplication::processEvents();
-        delays[step] = inMilliseconds(steady_clock::now() - moved);
-        busy += processorSeconds(RUSAGE_THREAD) - before;
-        waitFor(8ms);
-    }
-    QProcess::execute("xdotool", {"mouseup", "1"});
-    std::ranges::sort(delays);
-    printf("drag, from a move of the pointer to the bar's: %.1f ms, at most %.1f ms\n",
-        medianOf(delays), delays.back());
-    printf("drag, main thread for one move: %.2f ms\n", busy * 1000 / double(delays.size()));
-    waitFor(500ms);
-}
-
-double unpaintedMilliseconds(Bar& bar)
-{
-    bar.bar.updatePositionFromWindowFrame(
-        anchorPlaces(bar.screens[0].visibleFrame)[7], bar.screens[0]);
-    waitFor(500ms);
-    const QPoint inPanel =
-        Bar::window("adaptive-bar").panelGeometry().bottomLeft() + QPoint(160, -4);
-    double unpainted = 0;
-    for (int change = 0; change < 20; ++change) {
-        change % 2 ? bar.bar.expand() : bar.bar.minimize();
-        auto last = steady_clock::now();
-        for (const auto end = last + 400ms; last < end;) {
-            QCoreApplication::processEvents();
-            const auto now = steady_clock::now();
-            if (colorAt(inPanel) != paper) unpainted += inMilliseconds(now - last);
-            last = now;
-        }
-    }
-    return unpainted / 20;
-}
-
-double percentOfCore(std::chrono::seconds time)
-{
-    waitFor(3s);
-    const double before = processorSecondsOfAll();
-    waitFor(time);
-    return (processorSecondsOfAll() - before) / double(time.count()) * 100;
-}
-
-double millisecondsForMessageAfterAnHour(Bar& bar)
-{
-    bar.bar.change([](AdaptiveBarState& state) {
-        auto entries = std::make_shared<AdaptiveBarSessionTranscript::Entries>();
-        for (int id = 1; id <= 900; ++id)
-            entries->push_back({id, GeminiLiveTranscriptSpeaker::Gemini, QString(110, 'x')});
-        state.content.sessionTranscript.earlierEntries = std::move(entries);
-    });
-    waitFor(500ms);
-    std::vector<double> times(31);
-    for (double& time : times) {
-        bar.bar.change([](AdaptiveBarState& state) {
-            state.liveControl.isThinking = !state.liveControl.isThinking;
-        });
-        const double before = processorSeconds(RUSAGE_THREAD);
-        waitFor(50ms);
-        time = (processorSeconds(RUSAGE_THREAD) - before) * 1000;
-    }
-    return medianOf(times);
-}
-
-}
-
-int main(int argc, char** argv)
-{
-    const PrivateDisplay display(PrivateDisplay::WindowManager::Openbox);
-    prepareWebPanels();
-    QApplication application(argc, argv);
-    Bar bar;
-    printf("live status to the painted pixel: %.0f ms\n", millisecondsToPixel(bar));
-    measureDrag(bar);
-    printf("between small bar and card, no panel painted for: %.1f ms\n",
-        unpaintedMilliseconds(bar));
-    printf("main thread for a state after an hour of talk: %.1f ms\n",
-        millisecondsForMessageAfterAnHour(bar));
-    printf("processor in a session: %.1f %%\n", percentOfCore(5s));
-    bar.session->stop();
-    bar.run();
-    bar.bar.resetToIdleMinimized();
-    printf("processor while idle: %.2f %%\n", percentOfCore(5s));
 }

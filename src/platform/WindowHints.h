@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+class QColor;
 class QRect;
 class QWindow;
 
@@ -14,6 +15,9 @@ void showOnAllDesktops(const QWindow& window);
 // Qt may have asked for the window's position while the window manager was still placing it, and
 // would then misplace menus and move the window wrongly.
 void correctPosition(QWindow& window);
+
+// What the display itself shows in a part of the window that hasn't been painted yet.
+void fillUnpainted(const QWindow& window, const QColor& color);
 
 // Clicks elsewhere on the window go to what lies below it.
 void acceptClicksWithin(const QWindow& window, const QRect& area);

@@ -1,7 +1,11 @@
 #include "NativeHoverTrackingView.h"
 
 #include <QChildEvent>
+#include <QGuiApplication>
 #include <QMouseEvent>
+
+// Whoever drags something doesn't look for buttons, and it may be the panel itself that moves.
+static bool isDragging() { return QGuiApplication::mouseButtons() != Qt::NoButton; }
 
 NativeHoverTrackingView::NativeHoverTrackingView()
 {
@@ -19,6 +23,7 @@ void NativeHoverTrackingView::clearHover()
 
 void NativeHoverTrackingView::refreshHover()
 {
+    if (isDragging()) return;
     if (m_pointer) m_pointer = mapFromGlobal(QPointF(QCursor::pos()));
     replayPointer();
 }
@@ -51,7 +56,7 @@ bool NativeHoverTrackingView::eventFilter(QObject* watched, QEvent* event)
     if (event->type() == QEvent::ChildAdded)
         static_cast<QChildEvent*>(event)->child()->installEventFilter(this);
     const bool isPointer = event->type() == QEvent::MouseMove || event->type() == QEvent::Enter;
-    if (isPointer && watched != &m_webView && m_isTracking) {
+    if (isPointer && watched != &m_webView && m_isTracking && !isDragging()) {
         m_pointer = static_cast<QSinglePointEvent*>(event)->position();
         replayPointer();
     }

@@ -43,6 +43,8 @@ void WebPanelWindow::paintEvent(QPaintEvent*)
     const int radius = m_hasRim ? 14 : 0; // --radius-panel of the pages' theme
     painter.drawRoundedRect(rect() - rim(), radius, radius);
 
+    fillUnpainted(*windowHandle(), m_hasRim ? QColor(Qt::transparent) : m_host.paper());
+
     if (std::exchange(m_isSettled, true)) return;
     correctPosition(*windowHandle());
     showOnAllDesktops(*windowHandle());

@@ -2,6 +2,7 @@
 
 #include "platform/linux/Xcb.h"
 
+#include <QColor>
 #include <QGuiApplication>
 #include <QScreen>
 #include <QWindow>
@@ -31,6 +32,15 @@ void correctPosition(QWindow& window)
     const QPoint position =
         (QPoint(reply->dst_x, reply->dst_y) - origin) / window.devicePixelRatio() + origin;
     if (position != window.position()) window.setPosition(position);
+}
+
+void fillUnpainted(const QWindow& window, const QColor& color)
+{
+    xcb_connection_t* connection = displayConnection();
+    if (!connection) return;
+    const uint32_t pixel = qPremultiply(color.rgba());
+    xcb_change_window_attributes(
+        connection, xcb_window_t(window.winId()), XCB_CW_BACK_PIXEL, &pixel);
 }
 
 void acceptClicksWithin(const QWindow& window, const QRect& area)
