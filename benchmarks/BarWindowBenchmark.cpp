@@ -6,6 +6,7 @@
 #include "support/AdaptiveBarStage.h"
 #include "support/PrivateDisplay.h"
 #include "support/SamplePanel.h"
+#include "support/ShownPanel.h"
 
 #include <QApplication>
 #include <QProcess>
@@ -36,20 +37,9 @@ struct Bar : AdaptiveBarStage {
         windows.show();
         session->start();
         run();
-        waitForPage(page("adaptive-bar"), "document.querySelector('.tool[aria-pressed]')");
+        waitForPage(
+            shownPanel("adaptive-bar").host(), "document.querySelector('.tool[aria-pressed]')");
     }
-
-    static WebPanelWindow& window(const QString& surface)
-    {
-        for (QWidget* window : QApplication::topLevelWidgets()) {
-            auto* panel = dynamic_cast<WebPanelWindow*>(window);
-            if (panel
-                && panel->host().webView().page()->requestedUrl().query() == "surface=" + surface)
-                return *panel;
-        }
-        throw std::runtime_error("no such panel");
-    }
-    static WebPanelHost& page(const QString& surface) { return window(surface).host(); }
 
     SystemClock realClock;
     const QuillfernAppearanceSettings appearance{settings};
@@ -65,8 +55,9 @@ struct Bar : AdaptiveBarStage {
 // The microphone's button is coloured while it is on.
 double millisecondsToPixel(Bar& bar)
 {
-    const QPoint button = Bar::window("adaptive-bar").panelGeometry().topLeft()
-        + pointOf(Bar::page("adaptive-bar"), "document.querySelector('.tool[aria-pressed]')")
+    const QPoint button = shownPanel("adaptive-bar").panelGeometry().topLeft()
+        + pointOf(
+            shownPanel("adaptive-bar").host(), "document.querySelector('.tool[aria-pressed]')")
         - QPoint(10, 10);
     std::vector<double> times(31);
     for (double& time : times) {
@@ -86,7 +77,7 @@ void measureDrag(Bar& bar)
 {
     bar.bar.presentSessionStartCard(std::nullopt, false);
     waitFor(1s);
-    const WebPanelWindow& strip = Bar::window("adaptive-bar-menu");
+    const WebPanelWindow& strip = shownPanel("adaptive-bar-menu");
     xcb_connection_t* connection = displayConnection();
     const auto movePointer = [connection](QPoint to) {
         xcb_warp_pointer(connection, XCB_NONE, rootWindow(connection), 0, 0, 0, 0, int16_t(to.x()),
@@ -118,7 +109,7 @@ void measureDrag(Bar& bar)
         waitFor(8ms);
         busy += processorSeconds(RUSAGE_THREAD) - before;
         if (!isAt(strip, start + offset)
-            || !isAt(Bar::window("adaptive-bar"), start + offset + QPoint(0, 54)))
+            || !isAt(shownPanel("adaptive-bar"), start + offset + QPoint(0, 54)))
             ++late;
     }
     QProcess::execute("xdotool", {"mouseup", "1"});
@@ -133,7 +124,7 @@ double unpaintedMilliseconds(Bar& bar)
         anchorPlaces(bar.screens[0].visibleFrame)[7], bar.screens[0]);
     waitFor(500ms);
     const QPoint inPanel =
-        Bar::window("adaptive-bar").panelGeometry().bottomLeft() + QPoint(160, -4);
+        shownPanel("adaptive-bar").panelGeometry().bottomLeft() + QPoint(160, -4);
     double unpainted = 0;
     for (int change = 0; change < 20; ++change) {
         change % 2 ? bar.bar.expand() : bar.bar.minimize();

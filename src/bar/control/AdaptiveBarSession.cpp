@@ -33,7 +33,9 @@ void refreshTextPromptAvailability(
     state.content.isScreenAnalysisTextPromptLoading = screenQuestions.isLoading;
     if (!showsMinimizedTextPromptAffordance(state)) {
         state.content.isMinimizedTextPromptVisible = false;
-        state.content.textPromptMode = AdaptiveBarTextPromptMode::GeminiLive;
+        // In a session the user chooses whom to ask, and this comes with each image of the screen.
+        if (!state.liveControl.isConnected() || !screenQuestions.canAsk)
+            state.content.textPromptMode = AdaptiveBarTextPromptMode::GeminiLive;
     }
     if (!showsLiveStartChooserControl(state)) state.liveControl.isLiveStartChooserPresented = false;
 }

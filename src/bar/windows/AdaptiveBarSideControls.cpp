@@ -58,6 +58,7 @@ public:
 
     void set(const QPainterPath& icon, const QString& title)
     {
+        if (m_icon == &icon && toolTip() == title) return;
         m_icon = &icon;
         setToolTip(title);
         setAccessibleName(title);

@@ -74,6 +74,18 @@ TEST(AdaptiveBarSessionTest, TheCountdownGivesTheBarBack)
     EXPECT_EQ(asked.content.mode, Mode::RichCard);
 }
 
+TEST(AdaptiveBarSessionTest, WhoIsAskedStaysAsChosenWhileItCanBeAsked)
+{
+    AdaptiveBarState state = barWithPlan();
+    const auto modeAfter = [&state](const ScreenQuestionAvailability& screenQuestions) {
+        refreshTextPromptAvailability(state, screenQuestions);
+        return state.content.textPromptMode;
+    };
+    state.content.textPromptMode = AdaptiveBarTextPromptMode::ScreenAnalysis;
+    EXPECT_EQ(modeAfter({.canAsk = true}), AdaptiveBarTextPromptMode::ScreenAnalysis);
+    EXPECT_EQ(modeAfter({.canAsk = false}), AdaptiveBarTextPromptMode::GeminiLive);
+}
+
 TEST(AdaptiveBarSessionTest, KeepingTheSessionRestoresTheFirstMode)
 {
     AdaptiveBarState state = connectedBar();

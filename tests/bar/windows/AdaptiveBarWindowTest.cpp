@@ -3,6 +3,7 @@
 #include "support/AdaptiveBarStage.h"
 #include "support/DesktopInput.h"
 #include "support/SamplePanel.h"
+#include "support/ShownPanel.h"
 
 #include <QApplication>
 #include <QTemporaryFile>
@@ -25,20 +26,12 @@ protected:
         bar.change(
             [this](AdaptiveBarState& state) { state.position.screenID = screens.front().number; });
         windows.show();
-        EXPECT_TRUE(waitForPage(panel("adaptive-bar").host(), "document.querySelector('.panel')"));
+        EXPECT_TRUE(
+            waitForPage(shownPanel("adaptive-bar").host(), "document.querySelector('.panel')"));
     }
 
-    static WebPanelWindow& panel(const QString& surface)
-    {
-        for (QWidget* window : QApplication::topLevelWidgets()) {
-            auto* panel = dynamic_cast<WebPanelWindow*>(window);
-            if (panel && panel->host().webView().page()->requestedUrl().query() == "surface=" + surface)
-                return *panel;
-        }
-        throw std::runtime_error("no such panel");
-    }
-    static WebPanelWindow& card() { return panel("adaptive-bar"); }
-    static WebPanelWindow& strip() { return panel("adaptive-bar-menu"); }
+    static WebPanelWindow& card() { return shownPanel("adaptive-bar"); }
+    static WebPanelWindow& strip() { return shownPanel("adaptive-bar-menu"); }
 
     static void click(WebPanelWindow& panel, const QString& element)
     {
@@ -100,7 +93,8 @@ TEST_F(AdaptiveBarWindowTest, TheEditorBelowLosesNoKey)
 TEST_F(AdaptiveBarWindowTest, FollowsThePointerSnapsAndKeepsItsPlace)
 {
     startSession();
-    ASSERT_TRUE(waitUntil([] { return strip().isVisible(); }));
+    // Its page tells by what it can be held.
+    ASSERT_TRUE(waitUntil([] { return strip().host().dragOverlay().isVisible(); }));
     const QPoint start = strip().panelGeometry().topLeft();
     const QPoint held = start + QPoint(3, 3);
     movePointer(held);
