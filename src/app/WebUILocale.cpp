@@ -7,3 +7,9 @@ QString preferredWebUILocale(const QStringList& languages)
         if (first.startsWith(QLatin1String(traditional))) return "zh-Hant-TW";
     return "en";
 }
+
+std::unique_ptr<StringTable> programTexts(const QString& webUILocale)
+{
+    if (webUILocale == "en") return std::make_unique<StringTable>(std::map<QString, QString>());
+    return StringTable::fromFile(":/texts/" + webUILocale + ".json");
+}

@@ -22,16 +22,17 @@ QStringList shortcutKeyCapLabels(const QString& shortcut)
     return labels;
 }
 
-QUrl projectsWebPage(QUrl websiteBaseURL)
+QUrl websitePage(QUrl websiteBaseURL, const QString& name)
 {
-    websiteBaseURL.setPath("/projects");
+    websiteBaseURL.setPath("/" + name);
     websiteBaseURL.setQuery(QString());
     return websiteBaseURL;
 }
 
 void openProjectsWebPage()
 {
-    openInBrowser(projectsWebPage(websiteBaseURL(QProcessEnvironment::systemEnvironment())));
+    openInBrowser(
+        websitePage(websiteBaseURL(QProcessEnvironment::systemEnvironment()), "projects"));
 }
 
 std::map<QString, double> liveRunUsageMetrics(const Json& eventProperties)

@@ -12,8 +12,8 @@ std::optional<QString> joinedContextText(
 // The keys of a shortcut whose names are joined by " + ".
 QStringList shortcutKeyCapLabels(const QString& shortcut);
 
+QUrl websitePage(QUrl websiteBaseURL, const QString& name);
 // The user's projects on the web site.
-QUrl projectsWebPage(QUrl websiteBaseURL);
 void openProjectsWebPage();
 
 // The figures of a live run among the properties of the event that ended its session.

@@ -5,6 +5,7 @@
 #include "app/UserDefaultsKeyCatalog.h"
 #include "bar/windows/AdaptiveBarDisplays.h"
 #include "bar/windows/AdaptiveBarWindows.h"
+#include "base/Environment.h"
 #include "platform/LoginItem.h"
 
 #include <QApplication>
@@ -37,6 +38,7 @@ CompanionAppDelegate::CompanionAppDelegate(
     , m_palette(m_settings)
     , m_pages(PAGES, openInBrowser)
     , m_companion(companionServices())
+    , m_panels(panelServices())
 {
 }
 
@@ -73,6 +75,29 @@ CompanionManager::Services CompanionAppDelegate::companionServices()
         .clock = m_clock};
 }
 
+CompanionPanels::Services CompanionAppDelegate::panelServices()
+{
+    return {.sources = {.panels = {.companion = m_companion,
+                            .account = m_account,
+                            .engine = m_pages,
+                            .appearance = m_appearance,
+                            .analytics = m_analytics,
+                            .notifications = m_notifications,
+                            .settings = m_settings,
+                            .clock = m_clock},
+                .dockIcon = m_dockIcon,
+                .screenCapture = m_devices.visibility(),
+                .configuration = m_configuration},
+        .makeClient = companionServices().makeClient,
+        .checkForUpdates = [this] { m_updater.checkForUpdates(); },
+        .quit = [this] { quit(); },
+        .quitAndReopen =
+            [this] {
+                m_isReopening = true;
+                quit();
+            }};
+}
+
 void CompanionAppDelegate::finishLaunching(const LaunchRequest& request)
 {
     m_instance.listen([this](const LaunchRequest& further) { m_requests.add(further); });
@@ -88,27 +113,14 @@ void CompanionAppDelegate::finishLaunching(const LaunchRequest& request)
         m_analytics.identify(*userID, m_account.signedInEmail().value_or(QString()));
     m_analytics.capture("app_opened");
     m_companion.start();
+    m_panels.showAtLaunch();
     registerAsLoginItem();
 
     QObject::connect(
         qApp, &QGuiApplication::applicationStateChanged, &m_context, [this](auto state) {
             if (state == Qt::ApplicationActive) m_companion.memory().challenges.refreshCurrentDay();
         });
-    m_requests.handleWith([this](const LaunchRequest& further) { handle(further); });
-}
-
-void CompanionAppDelegate::handle(const LaunchRequest& request)
-{
-    if (request && SupabaseGoogleOAuthClient::isAuthCallbackURL(*request))
-        m_account.googleOAuthClient().handleCallback(*request);
-    else if (!m_companion.isStarted())
-        return;
-    else if (!request)
-        m_companion.liveMode().showAdaptiveBar();
-    else if (isChallengeURL(*request))
-        m_companion.guidedProjects().startChallengeFromURL(*request);
-    else
-        m_companion.guidedProjects().importSessionInstructionTemplate(*request);
+    m_requests.handleWith([this](const LaunchRequest& further) { m_panels.handle(further); });
 }
 
 void CompanionAppDelegate::quit()
@@ -123,8 +135,10 @@ void CompanionAppDelegate::quit()
 
 void CompanionAppDelegate::registerAsLoginItem() const
 {
-    const LoginItem item(
-        m_configuration.identifier, "Quillfern", QCoreApplication::applicationFilePath());
+    // What starts the program may have to start more than it.
+    const LoginItem item(m_configuration.identifier, "Quillfern",
+        environmentText(environment(), "QUILLFERN_START_COMMAND")
+            .value_or(QCoreApplication::applicationFilePath()));
     if (item.status() != LoginItem::Status::NotRegistered) return;
     const QString error = item.registerItem();
     if (error.isEmpty())

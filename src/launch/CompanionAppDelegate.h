@@ -1,11 +1,9 @@
 #pragma once
 
+#include "CompanionPanels.h"
 #include "LaunchRequests.h"
 #include "LiveSessionDevices.h"
 #include "SoftwareUpdater.h"
-#include "app/DockIconVisibilityManager.h"
-#include "app/QuillfernAppearanceSettings.h"
-#include "companion/CompanionManager.h"
 #include "live/providers/LiveProviders.h"
 #include "platform/TaskBarPresence.h"
 #include "webpanel/WebPanelEngine.h"
@@ -20,11 +18,13 @@ public:
     void finishLaunching(const LaunchRequest& request);
     // Ends the session, stores what is not stored yet, and then leaves the main loop.
     void quit();
+    // Whether the program is to start again once it has ended.
+    bool isReopening() const { return m_isReopening; }
 
 private:
     CompanionManager::Services companionServices();
+    CompanionPanels::Services panelServices();
     void registerAsLoginItem() const;
-    void handle(const LaunchRequest& request);
 
     const Configuration& m_configuration;
     SingleInstance& m_instance;
@@ -45,6 +45,8 @@ private:
     const QuillfernPalette m_palette;
     WebPanelEngine m_pages;
     CompanionManager m_companion;
+    CompanionPanels m_panels;
+    bool m_isReopening = false;
     LaunchRequests m_requests;
     QObject m_context; // of connections to the application object
     TaskSlot m_ending;

@@ -15,6 +15,7 @@ public:
     LiveSessionInputs inputs();
     const ScreenSnapshotProvider& snapshots() const { return m_snapshots; }
     const Permissions& permissions() const { return m_permissions; }
+    ScreenCaptureApplicationVisibilitySettings& visibility() { return m_visibility; }
 
 private:
     const InstalledApplications m_installed;

@@ -1,5 +1,7 @@
 #include "CompanionAppDelegate.h"
 #include "LaunchArguments.h"
+#include "app/QuillfernIcon.h"
+#include "app/WebUILocale.h"
 #include "platform/Display.h"
 #include "platform/EndSignals.h"
 #include "webpanel/WebPanelEngine.h"
@@ -10,7 +12,10 @@
 
 #include <unistd.h>
 
-int main(int argc, char** argv)
+enum class End { Quit, Reopen };
+
+// Everything is closed when it returns.
+static std::pair<int, End> run(int argc, char** argv)
 {
     const QStringList arguments(argv, argv + argc);
     const bool isTestRun = isRunningUnderTests(QProcessEnvironment::systemEnvironment(), arguments);
@@ -20,20 +25,23 @@ int main(int argc, char** argv)
     SingleInstance instance(configuration.identifier);
     if (!isTestRun) {
         const SingleInstance::Outcome outcome = instance.start(request);
-        if (outcome == SingleInstance::Outcome::HandedOver) return 0;
+        if (outcome == SingleInstance::Outcome::HandedOver) return {0, End::Quit};
         if (outcome == SingleInstance::Outcome::NoAnswer) {
             qWarning("⚠️ quillfern: It is running already, but doesn't answer");
-            return 1;
+            return {1, End::Quit};
         }
         if (const QString problem = displayProblem(); !problem.isEmpty()) {
             qWarning("⚠️ quillfern: %s", qPrintable(problem));
-            return 1;
+            return {1, End::Quit};
         }
     }
 
     WebPanelEngine::prepare();
     QLoggingCategory::setFilterRules("qt.webenginecontext*=false"); // a page of it at each start
     QApplication application(argc, argv);
+    const std::unique_ptr<StringTable> texts = programTexts(preferredWebUILocale());
+    QCoreApplication::installTranslator(texts.get());
+    QApplication::setWindowIcon(quillfernIcon());
     QApplication::setDesktopFileName(configuration.identifier);
     QApplication::setQuitOnLastWindowClosed(false);
     // The login item starts the program in the next session, so the session manager needn't.
@@ -53,5 +61,18 @@ int main(int argc, char** argv)
             QCoreApplication::quit();
     });
     if (!isTestRun) delegate.emplace(configuration, instance).finishLaunching(request);
-    return QApplication::exec();
+    const int result = QApplication::exec();
+    return {result, delegate && delegate->isReopening() ? End::Reopen : End::Quit};
+}
+
+int main(int argc, char** argv)
+{
+    const auto [result, end] = run(argc, argv);
+    if (end == End::Reopen) {
+        // The same process goes on, for whoever has started it waits for its end.
+        char* const arguments[] = {argv[0], nullptr};
+        execvp(argv[0], arguments);
+        qWarning("⚠️ quillfern: Could not start again");
+    }
+    return result;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/QuillfernAppearanceSettings.h"
 #include "companion/CompanionManager.h"
 #include "webpanel/WebPanelEngine.h"
 

@@ -42,6 +42,7 @@ QRegion WindowDragRegionView::regionOf(const std::vector<QRectF>& rectangles)
 void WindowDragRegionView::mousePressEvent(QMouseEvent* event)
 {
     if (event->button() != Qt::LeftButton) return;
+    onGrabbed();
     QWindow* handle = window()->windowHandle();
     const QPoint grabbedAt = mapTo(window(), event->position().toPoint());
 

@@ -13,6 +13,9 @@ public:
     const std::vector<QRectF>& dragRects() const { return m_dragRects; }
     const std::vector<QRectF>& noDragRects() const { return m_noDragRects; }
 
+    // Called when the user takes hold of the window, which may then move.
+    std::function<void()> onGrabbed = [] { };
+
     // To be called when hitRegion() changes by something else than regions and size.
     void updateHitRegion();
 

@@ -139,6 +139,7 @@ struct LiveCompanionStage {
 
     // The model is a stand-in, unless there are providers.
     std::unique_ptr<LiveProviders> providers;
+    bool confirmsAtOnce = true;
     int openClients = 0;
     FakeLiveClient* client = nullptr;
 
@@ -167,7 +168,7 @@ private:
         if (providers) return providers->makeClient(provider, std::move(setup));
         auto made = std::make_unique<FakeLiveClient>(std::move(setup), openClients);
         client = made.get();
-        client->confirmation.resolve(true);
+        if (confirmsAtOnce) client->confirmation.resolve(true);
         return made;
     }
     Task<QByteArray> takePicture(std::stop_token)

@@ -1,10 +1,7 @@
 #pragma once
 
 #include "base/Task.h"
-
-#include <QDeadlineTimer>
-#include <QEventLoop>
-#include <QTimer>
+#include "support/WaitUntil.h"
 
 // Runs a coroutine to its end in the main loop and gives its result, or throws its error.
 template <typename Function>
@@ -33,17 +30,4 @@ auto runTask(Function function)
     loop.exec();
     if (error) std::rethrow_exception(error);
     if constexpr (!std::is_void_v<Result>) return std::move(*result);
-}
-
-// Lets the main loop run until the condition holds; false when it doesn't within five seconds.
-template <typename Condition>
-bool waitUntil(Condition condition)
-{
-    QTimer wake; // for conditions that change without an event
-    wake.start(5);
-    for (QDeadlineTimer limit(5000); !condition() && !limit.hasExpired();) {
-        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
-        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
-    }
-    return condition();
 }

@@ -1,0 +1,60 @@
+#include "CompanionPanels.h"
+
+#include "panels/LaunchSurface.h"
+
+CompanionPanels::CompanionPanels(const Services& services)
+    : m_services(services.sources.panels)
+    , m_menuBar({.sources = services.sources,
+          .makeClient = services.makeClient,
+          .checkForUpdates = services.checkForUpdates,
+          .quit = services.quit,
+          .showOnboarding = [this](OnboardingStep step) { showOnboarding(step); },
+          .showHistory = [](HistoryPanelTab) {},
+          .showChallenges = [] {}})
+{
+    m_shortcutOwner.setAttribute(Qt::WA_DontShowOnScreen);
+    m_shortcutOwner.show();
+    m_settingsShortcut.setContext(Qt::ApplicationShortcut);
+    QObject::connect(&m_settingsShortcut, &QShortcut::activated, &m_services.notifications,
+        &Notifications::quillfernShowSettingsPanel);
+}
+
+std::optional<OnboardingStep> CompanionPanels::onboardingStep() const
+{
+    return launchSurfaceDecision(m_services.account.isGoogleSignedIn(),
+        m_services.companion.permissions().permissionStatus(),
+        m_services.companion.state().hasCompletedOnboarding());
+}
+
+void CompanionPanels::showAtLaunch()
+{
+    if (const auto step = onboardingStep()) showOnboarding(*step);
+}
+
+void CompanionPanels::showLaunchSurface()
+{
+    if (const auto step = onboardingStep())
+        showOnboarding(*step);
+    else
+        m_menuBar.showPanel();
+}
+
+void CompanionPanels::showOnboarding(OnboardingStep) { m_menuBar.hidePanel(); }
+
+void CompanionPanels::handle(const LaunchRequest& request)
+{
+    GuidedProjects& guides = m_services.companion.guidedProjects();
+    if (request && SupabaseGoogleOAuthClient::isAuthCallbackURL(*request)) {
+        m_services.account.googleOAuthClient().handleCallback(*request);
+        return showLaunchSurface();
+    }
+    if (request && isChallengeURL(*request)) {
+        // Who still has to sign in or to allow something does that first, and then opens the link
+        // again.
+        const auto step = onboardingStep();
+        if (step && step != OnboardingStep::FirstSession) return showOnboarding(*step);
+        return guides.startChallengeFromURL(*request);
+    }
+    if (request) guides.importSessionInstructionTemplate(*request);
+    showLaunchSurface();
+}

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "panels/MenuBarPanelManager.h"
+#include "platform/SingleInstance.h"
+
+#include <QShortcut>
+
+// All panels, and which of them answers what the user asks of the program from outside.
+class CompanionPanels {
+public:
+    struct Services {
+        CompanionPageSources sources;
+        LiveSessionManager::MakeClient makeClient;
+        std::function<void()> checkForUpdates;
+        std::function<void()> quit;
+        std::function<void()> quitAndReopen;
+    };
+    explicit CompanionPanels(const Services& services);
+
+    // Shows onboarding to those who have to go on with it. The others find the tray icon.
+    void showAtLaunch();
+    // A further start of the program, or a link.
+    void handle(const LaunchRequest& request);
+
+private:
+    std::optional<OnboardingStep> onboardingStep() const;
+    void showLaunchSurface();
+    void showOnboarding(OnboardingStep step);
+
+    const PanelServices m_services;
+    MenuBarPanelManager m_menuBar;
+    QWidget m_shortcutOwner; // a shortcut works only while its widget is shown
+    QShortcut m_settingsShortcut{QKeySequence("Ctrl+,"), &m_shortcutOwner};
+};

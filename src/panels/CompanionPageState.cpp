@@ -1,0 +1,203 @@
+#include "CompanionPageState.h"
+
+#include "webpanel/WebPanelPage.h"
+
+namespace {
+
+using Status = GeminiLiveSessionStatus;
+
+const char* nameOf(Status::Kind status)
+{
+    switch (status) {
+    case Status::Disconnected:
+        return "disconnected";
+    case Status::Connecting:
+        return "connecting";
+    case Status::Connected:
+        return "connected";
+    case Status::Stopping:
+        return "stopping";
+    case Status::Failed:
+        break;
+    }
+    return "failed";
+}
+
+Json accountState(const BetaAccessManager& account)
+{
+    return {{"isGoogleSignedIn", account.isGoogleSignedIn()},
+        {"isValidating", account.isValidating()},
+        {"errorMessage", toJson(account.validationErrorMessage())},
+        {"email", toJson(account.emailInput().trimmed())}};
+}
+
+Json permissionsState(CompanionManager& companion)
+{
+    const CompanionState& state = companion.state();
+    return {{"microphone", state.hasMicrophonePermission()},
+        {"screenRecording", state.hasScreenRecordingPermission()},
+        {"screenContent", state.hasScreenContentPermission()},
+        {"accessibility", state.hasAccessibilityPermission()},
+        {"isRequestingScreenContent", state.isRequestingScreenContent()},
+        {"allGranted", companion.permissions().hasRequiredLivePermissions()},
+        {"microphoneButtonTitle", toJson(localized("Open"))}, // nobody is asked for it on X11
+        {"showsScreenRecordingRelaunchPrompt", false}};
+}
+
+Json transcriptState(const std::vector<GeminiLiveTranscriptEntry>& entries)
+{
+    Json lines = Json::array();
+    for (const auto& entry : entries) {
+        const bool isModel = entry.speaker == GeminiLiveTranscriptSpeaker::Gemini;
+        lines.push_back({{"id", entry.id},
+            {"speaker", toJson(isModel ? localized("Quillfern") : localized("You"))},
+            {"text", toJson(entry.text)}});
+    }
+    return lines;
+}
+
+Json sessionState(CompanionManager& companion)
+{
+    const LiveSessionState& session = companion.session().state();
+    const Status status = session.status();
+    Json state = {{"isActive", session.isActive()}, {"status", nameOf(status.kind)},
+        {"statusText", toJson(status.titleText())},
+        {"isListeningActive", session.isActive() && !session.isLivePaused()},
+        {"isLivePaused", session.isLivePaused()},
+        {"isAdaptiveBarVisible", companion.bar().state().position.isVisible},
+        {"listeningMode", toJson(session.listeningMode())},
+        {"provider", toJson(session.liveProvider())},
+        {"providerTitle", toJson(titleText(session.liveProvider()))},
+        {"responseLanguage", toJson(session.responseLanguagePreference())},
+        {"responseLanguageTitle", toJson(shortTitleText(session.responseLanguagePreference()))},
+        {"sessionContextText", toJson(session.sessionContextText())},
+        {"sessionContextLoadStatusText", toJson(session.sessionContextLoadStatusText())},
+        {"idleAutoEndWarningRemainingSeconds",
+            toJson(session.idleAutoEndWarningRemainingSeconds())},
+        {"canDiscardWithoutSummary", companion.canDiscardSessionWithoutSummary()},
+        {"transcriptEntries", transcriptState(session.conversationTranscriptEntries())},
+        {"latestErrorMessage", toJson(session.lastErrorMessage())}};
+    state.update(sessionTemplateState(session));
+    return state;
+}
+
+std::optional<QString> purposeIn(const QString& instructions)
+{
+    const QString label = "Purpose:";
+    for (const QString& text : instructions.split('\n')) {
+        const QString line = text.trimmed();
+        if (!line.startsWith(label, Qt::CaseInsensitive)) continue;
+        const QString purpose = line.mid(label.size()).trimmed();
+        return purpose.isEmpty() ? std::nullopt : std::optional(purpose);
+    }
+    return std::nullopt;
+}
+
+}
+
+Json companionPageState(const CompanionPageSources& sources, CompanionPanelPage page)
+{
+    CompanionManager& companion = sources.panels.companion;
+    const ChallengeMilestoneManager& challenges = companion.memory().challenges;
+    const auto& challenge = challenges.activeChallenge();
+    Json state = companionStatus(companion.session().state().status(), companion.permissions());
+    state["page"] = toJson(page);
+    state["beta"] = accountState(sources.panels.account);
+    state["permissions"] = permissionsState(companion);
+    state["session"] = sessionState(companion);
+    state["settings"] = companionSettingsState(sources);
+    state["challenges"] = {{"activeTitle", challenge ? toJson(challenge->title) : Json()},
+        {"activeDetailText", toJson(challengeDetailText(challenge))},
+        {"count", challenges.allChallenges().size()}};
+    state["currentProject"] = currentProjectState(companion.memory().projects);
+    state["sessionInstructionImport"] =
+        templateImportState(companion.state().sessionInstructionTemplateImportState());
+    return state;
+}
+
+void followCompanion(WebPanelPage& page, const CompanionPageSources& sources)
+{
+    CompanionManager& companion = sources.panels.companion;
+    const CompanionState& state = companion.state();
+    page.follow(state.hasAccessibilityPermission, state.hasScreenRecordingPermission,
+        state.hasMicrophonePermission, state.hasScreenContentPermission,
+        state.isRequestingScreenContent, state.sessionInstructionTemplateImportState);
+
+    const LiveSessionState& session = companion.session().state(); // not its sound levels
+    page.follow(session.status, session.isLivePaused, session.listeningMode, session.liveProvider,
+        session.responseLanguagePreference, session.canSelectOpenAIRealtimeProvider,
+        session.conversationTranscriptEntries, session.lastErrorMessage,
+        session.idleAutoEndWarningRemainingSeconds, session.workflowMemoryEntries);
+    page.follow(session.sessionContextText, session.sessionContextLoadStatusText,
+        session.sessionContextSourceTemplateSlug, session.sessionContextSourceTemplateName,
+        session.sessionContextSourceTemplateSummary);
+
+    const BetaAccessManager& account = sources.panels.account;
+    page.follow(account.isGoogleSignedIn, account.isValidating, account.validationErrorMessage,
+        account.emailInput, account.isDeveloperModeEnabled);
+
+    const GeminiLiveShortcutMonitor& shortcuts = companion.shortcuts();
+    page.follow(shortcuts.holdShortcut, shortcuts.isRecordingHoldShortcut,
+        shortcuts.holdShortcutRecordingPreviewText, shortcuts.holdShortcutRecordingErrorText);
+
+    const QuillfernProjectStore& projects = companion.memory().projects;
+    page.follow(projects.projects, projects.selectedProjectID, projects.planItems,
+        projects.messages, projects.liveRuns);
+    const ChallengeMilestoneManager& challenges = companion.memory().challenges;
+    page.follow(challenges.activeChallenge, challenges.allChallenges);
+    page.follow(companion.bar().state, sources.dockIcon.isDockIconVisible,
+        sources.screenCapture.mode, sources.screenCapture.selectedBundleIdentifiers,
+        sources.screenCapture.availableApplications);
+}
+
+Json companionStatus(Status status, const CompanionPermissions& permissions)
+{
+    const auto state = [](const QString& text, const char* kind) {
+        return Json{{"statusText", toJson(text)}, {"statusKind", kind}};
+    };
+    switch (status.kind) {
+    case Status::Connecting:
+        return state(localized("Starting Session"), "live");
+    case Status::Connected:
+        return state(localized("Live Session"), "live");
+    case Status::Failed:
+        return state(localized("Session Error"), "error");
+    case Status::Disconnected:
+    case Status::Stopping:
+        break;
+    }
+    if (!permissions.hasRequiredLivePermissions())
+        return state(localized("Needs Access"), "needsAccess");
+    const bool hasShortcuts = permissions.permissionStatus().hasAccessibility;
+    return state(hasShortcuts ? localized("Ready") : localized("Shortcuts Off"), "ready");
+}
+
+Json sessionTemplateState(const LiveSessionState& session)
+{
+    Json state = {{"activeImportedSessionTemplateName", nullptr},
+        {"activeImportedSessionTemplateSummary", nullptr},
+        {"activeSessionContextSourceLabel", nullptr}};
+    const auto& slug = session.sessionContextSourceTemplateSlug();
+    const QString name = session.sessionContextSourceTemplateName().value_or(QString());
+    if (!slug || name.isEmpty()) return state;
+
+    const QString summary =
+        session.sessionContextSourceTemplateSummary().value_or(QString()).trimmed();
+    state["activeImportedSessionTemplateName"] = toJson(name);
+    state["activeImportedSessionTemplateSummary"] =
+        summary.isEmpty() ? toJson(purposeIn(session.sessionContextText())) : toJson(summary);
+    state["activeSessionContextSourceLabel"] =
+        slug->startsWith("first-session-") ? "Starter" : "Guided Project";
+    return state;
+}
+
+std::optional<QString> challengeDetailText(
+    const std::optional<ChallengeProgressSnapshot>& challenge)
+{
+    if (!challenge) return std::nullopt;
+    if (challenge->status == ChallengeStatus::Paused) return localized("Paused");
+    const QString day = QString("Day %1 / %2").arg(challenge->currentDay).arg(challenge->totalDays);
+    const ChallengeMilestone* milestone = challenge->activeMilestone();
+    if (!milestone) return day;
+    return day + " - Week " + QString::number(milestone->milestoneNumber) + " - " + milestone->title;
+}

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "PanelServices.h"
+#include "app/DockIconVisibilityManager.h"
+#include "app/ScreenCaptureApplicationVisibilitySettings.h"
+#include "webpanel/WebPanelPage.h"
+
+enum class CompanionPanelPage { Home, Settings };
+
+template <>
+inline constexpr auto namesOf<CompanionPanelPage> = std::to_array<Name<CompanionPanelPage>>(
+    {{CompanionPanelPage::Home, "home"}, {CompanionPanelPage::Settings, "settings"}});
+
+struct CompanionPageSources {
+    PanelServices panels;
+    DockIconVisibilityManager& dockIcon;
+    ScreenCaptureApplicationVisibilitySettings& screenCapture;
+    const Configuration& configuration;
+};
+
+// All that the companion panel shows, as its page reads it.
+Json companionPageState(const CompanionPageSources& sources, CompanionPanelPage page);
+// The published values that it is made of.
+void followCompanion(WebPanelPage& page, const CompanionPageSources& sources);
+
+// Its parts with rules of their own
+Json companionStatus(GeminiLiveSessionStatus status, const CompanionPermissions& permissions);
+Json sessionTemplateState(const LiveSessionState& session);
+std::optional<QString> challengeDetailText(
+    const std::optional<ChallengeProgressSnapshot>& challenge);
+Json companionSettingsState(const CompanionPageSources& sources);
+QString appVersionText(const QString& version, const QString& build);
+Json holdShortcutState(const GeminiLiveShortcutMonitor& shortcuts,
+    GeminiLiveListeningMode listeningMode, bool mayWatchKeys);
+QString workflowMemoryStatusText(const std::vector<GeminiLiveWorkflowMemoryEntry>& entries);
+Json currentProjectState(const QuillfernProjectStore& projects);
+Json templateImportState(const SessionInstructionTemplateImportState& state);

@@ -1,0 +1,56 @@
+#pragma once
+
+#include "CompanionPageActions.h"
+#include "OnboardingStep.h"
+#include "PageRequests.h"
+#include "Panel.h"
+#include "platform/ClicksElsewhere.h"
+#include "platform/TrayIcon.h"
+
+// The tray icon, and the companion panel that it opens. Somebody who isn't ready to work is led to
+// onboarding instead.
+class MenuBarPanelManager {
+public:
+    struct Services {
+        CompanionPageSources sources;
+        LiveSessionManager::MakeClient makeClient;
+        std::function<void()> checkForUpdates;
+        std::function<void()> quit;
+        std::function<void(OnboardingStep)> showOnboarding;
+        std::function<void(HistoryPanelTab)> showHistory;
+        std::function<void()> showChallenges;
+    };
+    explicit MenuBarPanelManager(const Services& services);
+
+    void showPanel();
+    void hidePanel();
+
+private:
+    void observeNotifications();
+    void answerPanelActions();
+    void togglePanel();
+    // Tells whether the panel is shown.
+    bool showPanelIfReady();
+    bool isReady();
+    void openSettingsPage();
+    void hideAfterClickElsewhere();
+    void placeAgain();
+    QRect place() const;
+
+    const Services m_services;
+    CompanionPanelPage m_selectedPage = CompanionPanelPage::Home;
+    ContentHeight m_contentHeight{380};
+    WebPanelPage m_page;
+    Panel m_panel;
+    const CompanionPageActions m_actions;
+    TrayIcon m_tray;
+    bool m_isMovedByUser = false;
+    std::optional<ClicksElsewhere> m_clicksElsewhere; // while the panel is shown
+    DelayedAction m_clickCheck;
+    QObject m_context; // of connections to the notifications
+};
+
+// The place of the companion panel: at the tray icon, else in the screen's upper right corner.
+QRect companionPanelFrame(const std::optional<QRect>& icon, const QRect& screen, int contentHeight);
+// The height that it can have on the screen.
+double companionPanelHeight(double contentHeight, const QRect& screen);
