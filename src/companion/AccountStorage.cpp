@@ -37,22 +37,16 @@ Task<> AccountStorage::finish(std::stop_token stop)
 
 void AccountStorage::clearUserData()
 {
-    // Resolved with the job, whichever way that ends.
     const Promise<bool> cleared;
-    const std::shared_ptr<void> job(nullptr, [cleared](void*) { cleared.resolve(true); });
-
     std::vector<Promise<bool>> pauses;
     for (StorageQueue* queue : queues()) {
         queue->dropWaiting();
-        if (queue == &projects) continue;
-        const Promise<bool> isPaused = pauses.emplace_back();
-        queue->add({"", [isPaused, cleared](std::stop_token stop) -> Task<> {
-                        isPaused.resolve(true);
-                        co_await cleared.result(stop);
-                    }});
+        if (queue != &projects) pauses.push_back(queue->pauseUntil(cleared));
     }
+    // Resolves it with the job, whether that succeeds or is dropped.
+    const std::shared_ptr<void> end(nullptr, [cleared](void*) { cleared.resolve(true); });
     projects.add(
-        {"Failed to clear all user data", [this, job, pauses](std::stop_token stop) -> Task<> {
+        {"Failed to clear all user data", [this, pauses, end](std::stop_token stop) -> Task<> {
              for (const auto& isPaused : pauses) co_await isPaused.result(stop);
              co_await post(StorageRoutes::userDataClear, {}, stop);
          }});
@@ -71,8 +65,7 @@ void AccountStorage::restart()
 
 void AccountStorage::startAfter(const Promise<bool>& other)
 {
-    for (StorageQueue* queue : queues())
-        queue->add({"", [other](std::stop_token stop) -> Task<> { co_await other.result(stop); }});
+    for (StorageQueue* queue : queues()) queue->pauseUntil(other);
 }
 
 Task<QString> AccountStorage::accessToken(std::stop_token stop)

@@ -16,7 +16,7 @@ void StorageBootstrap::start(AccountStorage& account)
 {
     stop();
     m_firstAttempt = {};
-    isFinished.set(false);
+    isLoading.set(true);
     m_job.start([this, &account](std::stop_token stop) { return run(account, stop); });
 }
 
@@ -24,6 +24,7 @@ void StorageBootstrap::stop()
 {
     m_job.cancel();
     m_firstAttempt.resolve(false);
+    if (isLoading()) isLoading.set(false);
 }
 
 Task<bool> StorageBootstrap::hasChallengesAndProjects(std::stop_token stop) const
@@ -53,7 +54,7 @@ Task<> StorageBootstrap::run(AccountStorage& account, std::stop_token stop)
         if (missing.empty()) break;
         co_await m_clock.sleep(attempt <= 12 ? 5s : 60s, stop);
     }
-    isFinished.set(true);
+    isLoading.set(false);
 }
 
 Task<> StorageBootstrap::loadChallenges(AccountStorage& account, std::stop_token stop)

@@ -22,8 +22,7 @@ public:
 
     // Waits for the first attempt to load challenges and projects. False when it failed.
     Task<bool> hasChallengesAndProjects(std::stop_token stop) const;
-    // Everything was loaded or finally refused.
-    PublishedBy<StorageBootstrap, bool> isFinished;
+    PublishedBy<StorageBootstrap, bool> isLoading;
 
 private:
     struct Step {

@@ -11,10 +11,25 @@ void StorageQueue::add(Job job)
     start();
 }
 
+Promise<bool> StorageQueue::pauseUntil(const Promise<bool>& event)
+{
+    const Promise<bool> isPaused;
+    // Whoever waits for the pause must not wait for a queue that was stopped.
+    const std::shared_ptr<void> end(nullptr, [isPaused](void*) { isPaused.resolve(true); });
+    const auto run = [event, isPaused, end](std::stop_token stop) -> Task<> {
+        isPaused.resolve(true);
+        co_await event.result(stop);
+    };
+    ++*m_additions;
+    insert({{"", run}, true});
+    start();
+    return isPaused;
+}
+
 void StorageQueue::dropWaiting()
 {
     ++m_drops;
-    m_jobs.clear();
+    std::erase_if(m_jobs, [](const Waiting& job) { return !job.isPause; });
     retryNow();
 }
 

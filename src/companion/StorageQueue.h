@@ -31,7 +31,9 @@ public:
     // Whether nothing was added behind the job that runs.
     bool isLast() const { return m_jobs.empty(); }
     bool holds(const QString& key) const;
-    // A request that is under way ends, but does not go again.
+    // Sends nothing that is added later before the event. Gives the moment when the pause begins.
+    Promise<bool> pauseUntil(const Promise<bool>& event);
+    // Pauses stay. A request that is under way ends, but does not go again.
     void dropWaiting();
     // Aborts it, too.
     void stop();
@@ -70,6 +72,7 @@ public:
 
 private:
     struct Waiting : Job {
+        bool isPause = false;
         int refusals = 0;
         bool isLogged = false;
     };

@@ -95,7 +95,7 @@ TEST_F(CompanionStorageTest, AfterAnOutageEverythingArrivesInOrder)
         gate.requests.clear();
         ASSERT_TRUE(waitUntil([&] {
             computer->clock.advance(5s);
-            return computer->storage.bootstrap().isFinished();
+            return !computer->storage.bootstrap().isLoading();
         }));
         computer->finish();
         EXPECT_EQ(difference(stored(email), shownBy(*computer)), "");

@@ -31,7 +31,7 @@ inline Shown shownBy(const CompanionStage& program)
     return shown;
 }
 
-// What only one of them holds, a line each.
+// What only one of them holds, a line each; not all of it when that is a lot.
 inline std::string difference(const Shown& stored, const Shown& shown)
 {
     std::string lines;
@@ -44,7 +44,7 @@ inline std::string difference(const Shown& stored, const Shown& shown)
     };
     add("stored", stored, shown);
     add("shown", shown, stored);
-    return lines;
+    return lines.substr(0, 2000);
 }
 
 inline GeminiLiveSessionHistoryEntry conversation(const QString& text, QDateTime endedAt)

@@ -15,8 +15,7 @@ struct CompanionStage {
         static const QTemporaryDir dataFolder;
         qputenv("XDG_DATA_HOME", dataFolder.path().toUtf8());
         storage.callbacks.onWorkflowMemoryLoaded = [this](const auto& entries) {
-            workflowMemory =
-                GeminiLiveWorkflowMemoryStore::mergedEntries(entries, workflowMemory);
+            workflowMemory = GeminiLiveWorkflowMemoryStore::mergedEntries(entries, workflowMemory);
         };
         memory.challenges.onRecordPersisted = [this](const ChallengeRecord& record) {
             storage.queueChallengeRecordSync(record);
@@ -43,7 +42,7 @@ struct CompanionStage {
 
     bool waitUntilLoaded()
     {
-        return waitUntil([this] { return storage.bootstrap().isFinished(); });
+        return waitUntil([this] { return !storage.bootstrap().isLoading(); });
     }
     void loadAllMessages()
     {

@@ -1,0 +1,215 @@
+#include "StorageFixture.h"
+
+#include <random>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+// Somebody who does anything at any time, at a computer that several people use and whose network
+// comes and goes.
+class RandomWork {
+public:
+    RandomWork(ServiceGate& gate, unsigned seed)
+        : m_gate(gate)
+        , m_random(seed)
+        , m_people{QString("ada%1@example.org").arg(seed), QString("bob%1@example.org").arg(seed)}
+        , m_computer(gate.address())
+    {
+        signIn();
+    }
+
+    const QStringList& people() const { return m_people; }
+    const QString& person() const { return m_person; }
+    CompanionStage& computer() { return m_computer; }
+
+    void step()
+    {
+        static constexpr void (RandomWork::* steps[])() = {&RandomWork::addProject,
+            &RandomWork::addProject, &RandomWork::say, &RandomWork::say, &RandomWork::say,
+            &RandomWork::deleteProject, &RandomWork::talk, &RandomWork::talk,
+            &RandomWork::deleteConversation, &RandomWork::ask, &RandomWork::ask,
+            &RandomWork::deleteQuestion, &RandomWork::learn, &RandomWork::learn,
+            &RandomWork::goOnWithChallenge, &RandomWork::goOnWithChallenge,
+            &RandomWork::clearHistory, &RandomWork::clearEverything, &RandomWork::changeNetwork,
+            &RandomWork::changeNetwork, &RandomWork::holdReplies, &RandomWork::holdReplies,
+            &RandomWork::wait, &RandomWork::wait, &RandomWork::wait, &RandomWork::wait,
+            &RandomWork::openSession, &RandomWork::changeUser};
+        (this->*steps[below(std::size(steps))])();
+    }
+
+    void calmDown()
+    {
+        m_gate.network = ServiceGate::Network::Up;
+        m_gate.release();
+        ASSERT_TRUE(waitUntil([this] {
+            m_computer.clock.advance(60s);
+            return !m_computer.storage.bootstrap().isLoading();
+        }));
+        m_computer.loadAllMessages();
+        m_computer.finish();
+    }
+
+private:
+    std::size_t below(std::size_t count) { return m_random() % count; }
+    template <typename List>
+    const auto& anyOf(const List& list)
+    {
+        return list[below(list.size())];
+    }
+    QString text() { return m_person + " " + QString::number(++m_count); }
+    QDateTime now() const { return m_computer.clock.now(); }
+    CompanionMemory& memory() { return m_computer.memory; }
+    CompanionStorage& storage() { return m_computer.storage; }
+
+    void addProject()
+    {
+        const auto selection = memory().projects.addProject({.title = text()}, now());
+        storage().syncProjectCreation(selection);
+    }
+    void say()
+    {
+        const auto selection = memory().projects.ensureActiveSelection(text(), {}, now());
+        const auto said = message(
+            selection, text(), memory().projects.nextMessageSequence(selection.sessionID), now());
+        memory().projects.addMessages({said});
+        storage().syncProjectMessages(selection.projectID, selection.sessionID, {said});
+    }
+    void deleteProject()
+    {
+        if (memory().projects.projects().empty()) return;
+        const QUuid id = anyOf(memory().projects.projects()).id;
+        memory().projects.removeProject(id);
+        storage().syncProjectDeletion(id);
+    }
+    void openSession()
+    {
+        if (memory().projects.sessions().empty()) return;
+        const auto session = anyOf(memory().projects.sessions());
+        memory().projects.selectProject(session.projectID, session.id);
+        storage().syncProject(*memory().projects.project(session.projectID));
+        storage().loadProjectMessagesIfNeeded(session.id);
+    }
+    void talk()
+    {
+        const auto entry = conversation(text(), now());
+        memory().sessionHistory.add(entry);
+        storage().syncSessionHistory(entry);
+    }
+    void deleteConversation()
+    {
+        if (memory().sessionHistory.entries().empty()) return;
+        const QUuid id = anyOf(memory().sessionHistory.entries())->id;
+        memory().sessionHistory.remove(id);
+        storage().syncSessionHistoryDeletion(id);
+    }
+    void clearHistory()
+    {
+        memory().sessionHistory.clear();
+        storage().syncSessionHistoryClearing();
+    }
+    void ask()
+    {
+        const auto asked = question(text(), now());
+        memory().screenQuestions.add(asked);
+        storage().syncScreenQuestionHistory(asked);
+    }
+    void deleteQuestion()
+    {
+        if (memory().screenQuestions.entries().empty()) return;
+        const QUuid id = anyOf(memory().screenQuestions.entries()).id;
+        memory().screenQuestions.remove(id);
+        storage().syncScreenQuestionDeletions({id});
+    }
+    void learn()
+    {
+        memory().workingContext.applyTurn(text(), text(), {}, {}, ChallengeSource::Kept);
+        memory().userProfile.mergeFacts({{.id = "fact-" + QString::number(below(5)),
+            .key = "Fact",
+            .value = text(),
+            .updatedAt = now()}});
+    }
+    void goOnWithChallenge()
+    {
+        const auto& challenges = memory().challenges.allChallenges();
+        if (challenges.size() < 3) {
+            memory().challenges.startChallenge(ChallengeRecord::starting(text(), text(), 30,
+                {{.milestoneNumber = 1, .title = "First", .dayStart = 1, .dayEnd = 30}}, now()));
+        } else {
+            const QString id = anyOf(challenges).challengeID;
+            below(2) ? memory().challenges.pause(id) : memory().challenges.resume(id);
+        }
+    }
+    void clearEverything()
+    {
+        if (below(3)) return;
+        m_computer.workflowMemory.clear();
+        storage().clearAllUserData();
+    }
+
+    void changeNetwork()
+    {
+        using enum ServiceGate::Network;
+        static constexpr ServiceGate::Network states[] = {Up, Up, Down, LosesReplies};
+        m_gate.network = states[below(4)];
+    }
+    void holdReplies()
+    {
+        if (m_gate.heldRoute)
+            m_gate.release();
+        else
+            m_gate.heldRoute = "";
+    }
+    void wait()
+    {
+        m_computer.clock.advance(std::chrono::seconds(below(20)));
+        for (std::size_t turns = below(60); turns > 0; --turns) QCoreApplication::processEvents();
+    }
+
+    void signIn()
+    {
+        m_person = anyOf(m_people);
+        m_computer.signIn(m_gate.signIn(m_person));
+    }
+    void changeUser()
+    {
+        // What was asked without a network and not sent any more is shown to its user until the
+        // program ends.
+        if (m_gate.network == ServiceGate::Network::Up) {
+            m_computer.signOut();
+            signIn();
+        }
+    }
+
+    ServiceGate& m_gate;
+    std::mt19937 m_random;
+    const QStringList m_people;
+    QString m_person;
+    int m_count = 0;
+    CompanionStage m_computer;
+};
+
+using RandomWorkTest = StorageTest;
+
+}
+
+// QUILLFERN_RANDOM_RUNS asks for more than the usual few, QUILLFERN_RANDOM_SEED for a certain one.
+TEST_F(RandomWorkTest, WhenAllIsQuietTheServiceHoldsWhatTheProgramShows)
+{
+    const int runs = std::max(1, qEnvironmentVariableIntValue("QUILLFERN_RANDOM_RUNS"));
+    const int first = qEnvironmentVariableIntValue("QUILLFERN_RANDOM_SEED");
+    for (int seed = first; seed < first + std::max(runs, first ? 1 : 60); ++seed) {
+        SCOPED_TRACE(seed);
+        RandomWork work(gate, unsigned(seed));
+        for (int step = 0; step < 60; ++step) work.step();
+        ASSERT_NO_FATAL_FAILURE(work.calmDown());
+        ASSERT_EQ(difference(stored(work.person()), shownBy(work.computer())), "");
+        for (const QString& person : work.people())
+            for (const auto& [kind, records] : stored(person))
+                for (const auto& record : records)
+                    for (const QString& other : work.people())
+                        ASSERT_TRUE(
+                            other == person || !QString::fromStdString(record).contains(other))
+                            << person.toStdString() << " has " << record;
+    }
+}
