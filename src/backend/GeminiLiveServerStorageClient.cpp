@@ -3,20 +3,27 @@
 #include "base/Localized.h"
 #include "base/Text.h"
 
-Task<QByteArray> GeminiLiveServerStorageClient::postJson(
+Task<QByteArrayList> GeminiLiveServerStorageClient::postJson(
     const char* path, Json body, QString accessToken, std::stop_token stop) const
 {
     HttpRequest request = m_backend.request(path, std::nullopt, body);
     if (!request.url.isValid())
         throw GeminiLiveServerStorageError(localized("Could not build server storage URL."));
     request.headers.emplace_back("Authorization", "Bearer " + accessToken.toUtf8());
-    const HttpReply reply = co_await m_backend.http.send(std::move(request), stop);
+    QByteArrayList pieces;
+    const auto isSuccess = [](const HttpReply& reply) { return reply.isSuccess(); };
+    const auto add = [&pieces](const QByteArray& piece) {
+        pieces += piece;
+        return true;
+    };
+    const HttpReply reply =
+        co_await m_backend.http.stream(std::move(request), isSuccess, add, stop);
     if (!reply.isSuccess())
         throw GeminiLiveServerStorageError(
             fillFormat(
                 localized("Server storage request failed (%d)."), {QString::number(reply.status)}),
             {.statusCode = reply.status});
-    co_return reply.body;
+    co_return pieces;
 }
 
 Task<ChallengeRecord> GeminiLiveServerStorageClient::syncChallenge(

@@ -20,11 +20,11 @@ public:
         QString accessToken, std::stop_token stop) const
     {
         co_return fromJson<Response>(
-            parseJson(co_await postForText(route, std::move(body), std::move(accessToken), stop)));
+            parseJson((co_await postForPieces(route, std::move(body), std::move(accessToken), stop)).join()));
     }
-    // The reply as it came, for who reads long ones on another thread.
+    // The reply as it came, for who puts long ones together and reads them on another thread.
     template <typename Request, typename Response>
-    Task<QByteArray> postForText(StorageRoute<Request, Response> route,
+    Task<QByteArrayList> postForPieces(StorageRoute<Request, Response> route,
         std::type_identity_t<Request> body, QString accessToken, std::stop_token stop) const
     {
         return postJson(route.path, toJson(body), std::move(accessToken), stop);
@@ -43,7 +43,7 @@ public:
         QString accessToken, std::stop_token stop) const;
 
 private:
-    Task<QByteArray> postJson(
+    Task<QByteArrayList> postJson(
         const char* path, Json body, QString accessToken, std::stop_token stop) const;
 
     Backend m_backend;

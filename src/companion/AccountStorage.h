@@ -78,11 +78,12 @@ public:
         std::stop_token stop, std::function<bool()> isWanted = [] { return true; })
     {
         const QString token = co_await accessToken(stop);
-        const QByteArray text =
-            co_await m_services.client.postForText(route, std::move(body), token, stop);
+        auto pieces = co_await m_services.client.postForPieces(route, std::move(body), token, stop);
         if (!isWanted()) co_return nullptr;
-        const auto read = [text, use] { return use(fromJson<Response>(parseJson(text))); };
-        co_return co_await runOn(m_services.worker, read, stop);
+        auto read = [pieces = std::move(pieces), use] {
+            return use(fromJson<Response>(parseJson(pieces.join())));
+        };
+        co_return co_await runOn(m_services.worker, std::move(read), stop);
     }
 
     Task<std::vector<ChallengeRecord>> loadChallengeRecords(std::stop_token stop);

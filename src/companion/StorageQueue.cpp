@@ -92,6 +92,7 @@ Task<> StorageQueue::run(std::stop_token stop)
         Waiting job = std::move(m_jobs.front());
         m_jobs.pop_front();
         const quint64 drops = m_drops;
+        const bool isLastAttempt = m_isFinishing;
         bool mustWait = false;
         try {
             co_await job.run(stop);
@@ -100,7 +101,7 @@ Task<> StorageQueue::run(std::stop_token stop)
             m_failuresInARow = 0;
         } catch (const std::exception& failure) {
             if (stop.stop_requested()) co_return;
-            mustWait = takeBack(std::move(job), failure, drops != m_drops);
+            mustWait = takeBack(std::move(job), failure, isLastAttempt || drops != m_drops);
         }
         if (!mustWait) continue;
         const bool isSoon = m_refused == Refused::Repeat || ++m_failuresInARow <= 12;
@@ -117,7 +118,7 @@ bool StorageQueue::takeBack(Waiting job, const std::exception& failure, bool isD
     const bool isRefusal = !isWorthRepeating(failure);
     m_outage = isRefusal ? nullptr : std::current_exception();
     if (m_outage) failLoads(m_outage);
-    if (m_isFinishing || isDropped || (isRefusal && m_refused == Refused::Drop)) return false;
+    if (isDropped || (isRefusal && m_refused == Refused::Drop)) return false;
 
     const bool isReplaced =
         !job.key.isEmpty() && std::ranges::find(m_jobs, job.key, &Waiting::key) != m_jobs.end();
@@ -127,7 +128,7 @@ bool StorageQueue::takeBack(Waiting job, const std::exception& failure, bool isD
         insert(std::move(job));
     else
         m_jobs.push_front(std::move(job));
-    return true;
+    return !m_isFinishing;
 }
 
 Task<> StorageQueue::runLoad(std::stop_token stop)

@@ -245,3 +245,39 @@ TEST_F(CompanionStorageTest, MessagesOfASessionThatWasNotLoadedComeBehindTheStor
         EXPECT_EQ(texts, "0one 1two 2three 3four ");
     }
 }
+
+TEST_F(CompanionStorageTest, AChallengeThatGoesOnDuringItsUploadKeepsTheNewStep)
+{
+    const auto computer = loadedProgram();
+    work(*computer, "Ada");
+    auto& challenges = computer->memory.challenges;
+    gate.heldRoute = "challenge/sync";
+    ASSERT_TRUE(waitUntil([&] { return gate.heldReplies > 0; }));
+    challenges.pause("Ada");
+    gate.release();
+    computer->finish();
+    EXPECT_EQ(challenges.record("Ada")->status, ChallengeStatus::Paused);
+    EXPECT_EQ(difference(stored(), shownBy(*computer)), "");
+}
+
+// From the folder in which an earlier version kept them. It goes when the server has them all.
+TEST_F(CompanionStorageTest, OlderChallengesMoveToTheServer)
+{
+    const Json session = gate.signIn("ada@example.org");
+    CompanionStage computer(gate.address());
+    const QString userID = fromJson<QString>(session["user"]["id"]);
+    const auto folder = *ChallengeRecordStore::userStore(userID);
+    folder.save(ChallengeRecord::starting("old", "Old", 30, {}, computer.clock.now()));
+    gate.refusedRoutes["challenge/sync"] = 500;
+    computer.signIn(session);
+    ASSERT_TRUE(computer.waitUntilLoaded());
+    ASSERT_TRUE(computer.memory.challenges.record("old"));
+    EXPECT_EQ(folder.loadAllRecords().size(), 1);
+    gate.refusedRoutes.clear();
+    ASSERT_TRUE(waitUntil([&] {
+        computer.clock.advance(5s);
+        return folder.loadAllRecords().empty();
+    }));
+    computer.finish();
+    EXPECT_EQ(stored()["challenges"].size(), 1);
+}

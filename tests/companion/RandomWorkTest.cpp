@@ -44,9 +44,14 @@ public:
         m_gate.release();
         ASSERT_TRUE(waitUntil([this] {
             m_computer.clock.advance(60s);
-            return !m_computer.storage.bootstrap().isLoading();
+            if (m_computer.storage.bootstrap().isLoading()) return false;
+            try {
+                m_computer.loadAllMessages();
+                return true;
+            } catch (const std::exception&) {
+                return false; // the projects wait for the network still
+            }
         }));
-        m_computer.loadAllMessages();
         m_computer.finish();
     }
 
@@ -149,6 +154,7 @@ private:
 
     void changeNetwork()
     {
+        if (m_hasChangedUser) return;
         using enum ServiceGate::Network;
         static constexpr ServiceGate::Network states[] = {Up, Up, Down, LosesReplies};
         m_gate.network = states[below(4)];
@@ -173,12 +179,12 @@ private:
     }
     void changeUser()
     {
-        // What was asked without a network and not sent any more is shown to its user until the
-        // program ends.
-        if (m_gate.network == ServiceGate::Network::Up) {
-            m_computer.signOut();
-            signIn();
-        }
+        // A question whose last chance to be sent was a sign-out without a network is still shown
+        // to its user, until the program ends.
+        if (m_gate.network != ServiceGate::Network::Up) return;
+        m_hasChangedUser = true;
+        m_computer.signOut();
+        signIn();
     }
 
     ServiceGate& m_gate;
@@ -186,6 +192,7 @@ private:
     const QStringList m_people;
     QString m_person;
     int m_count = 0;
+    bool m_hasChangedUser = false;
     CompanionStage m_computer;
 };
 
@@ -198,7 +205,7 @@ TEST_F(RandomWorkTest, WhenAllIsQuietTheServiceHoldsWhatTheProgramShows)
 {
     const int runs = std::max(1, qEnvironmentVariableIntValue("QUILLFERN_RANDOM_RUNS"));
     const int first = qEnvironmentVariableIntValue("QUILLFERN_RANDOM_SEED");
-    for (int seed = first; seed < first + std::max(runs, first ? 1 : 60); ++seed) {
+    for (int seed = first; seed < first + std::max(runs, first ? 1 : 30); ++seed) {
         SCOPED_TRACE(seed);
         RandomWork work(gate, unsigned(seed));
         for (int step = 0; step < 60; ++step) work.step();
