@@ -26,7 +26,7 @@ protected:
     }
     static bool waitUntilLoaded(LiveCompanionStage& stage)
     {
-        return stage.runUntil([&] { return stage.companion->storage().bootstrap().isFinished(); });
+        return stage.runUntil([&] { return !stage.companion->storage().bootstrap().isLoading(); });
     }
     static void finish(LiveCompanionStage& stage)
     {

@@ -25,7 +25,7 @@ protected:
     {
         auto stage = program();
         EXPECT_TRUE(
-            waitUntil([&] { return stage->companion->storage().bootstrap().isFinished(); }));
+            waitUntil([&] { return !stage->companion->storage().bootstrap().isLoading(); }));
         return stage;
     }
     static void finish(LiveCompanionStage& stage)
