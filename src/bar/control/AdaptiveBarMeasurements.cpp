@@ -31,10 +31,7 @@ public:
     double line(AdaptiveBarFont font) const { return text({}, font); }
 
     // With the gap above them
-    double chips() const
-    {
-        return hasChips() ? 8 + std::max(28.0, line(Text) + 8) : 0;
-    }
+    double chips() const { return hasChips() ? 8 + std::max(28.0, line(Text) + 8) : 0; }
     double returnToPlan() const { return canReturnToPlan(m_state) ? 8 + 26 : 0; }
     double secondPromptLine() const { return m_state.content.textPromptLineCount > 1 ? 16 : 0; }
     double deepThinking() const { return m_state.content.deepThinkingProgress ? 36 : 0; }
@@ -154,7 +151,7 @@ double transcriptTabHeight(const AdaptiveBarState& state, const AdaptiveBarTextH
     if (state.content.screenQuestionAnswerPreview) {
         const double aroundAnswer = isScreenQuestionTranscriptPresented(state) ? 50 : 10;
         return screenQuestionAnswerPreviewReservedHeight(state, textHeight) + aroundAnswer
-            + measure.returnToPlan() + measure.secondPromptLine();
+            + measure.secondPromptLine();
     }
     if (state.content.card.source == AdaptiveBarRichCardSource::ScreenAnalysis)
         return cardHeight(state, textHeight);
