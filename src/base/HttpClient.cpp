@@ -1,10 +1,27 @@
 #include "HttpClient.h"
 
 #include <QNetworkInterface>
+#include <QNetworkProxy>
 #include <QNetworkReply>
 #include <QNetworkRequest>
 
 namespace {
+
+// Without a proxy Qt 6.4 reads the socket unbuffered, and then takes a chunked body that was cut
+// off for a whole one when the first bytes came fast. A proxy that is left to the socket to find is
+// none either, but has the socket buffered.
+class BufferedConnections : public QNetworkProxyFactory {
+public:
+    QList<QNetworkProxy> queryProxy(const QNetworkProxyQuery& query) override
+    {
+        QNetworkProxy leftToTheSocket(QNetworkProxy::DefaultProxy);
+        leftToTheSocket.setCapabilities(QNetworkProxy::TunnelingCapability);
+        QList<QNetworkProxy> proxies = proxyForQuery(query);
+        std::ranges::replace(
+            proxies, QNetworkProxy::NoProxy, leftToTheSocket, &QNetworkProxy::type);
+        return proxies;
+    }
+};
 
 struct Exchange {
     QNetworkReply* reply;
@@ -57,6 +74,8 @@ HttpFailure::Kind kindOf(QNetworkReply::NetworkError error)
 }
 
 }
+
+HttpClient::HttpClient() { m_network.setProxyFactory(new BufferedConnections); }
 
 Task<HttpReply> HttpClient::send(HttpRequest request, std::stop_token stop)
 {

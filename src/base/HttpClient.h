@@ -44,6 +44,8 @@ public:
 // status like any other. A stop aborts the request.
 class HttpClient {
 public:
+    HttpClient();
+
     Task<HttpReply> send(HttpRequest request, std::stop_token stop);
 
     // The same, but hands over the body piece by piece as it arrives, and returns it empty.

@@ -54,6 +54,7 @@ TEST_F(ScreenShare, SendsWhatChangesOnceASecondAndObeysTheUserAtOnce)
 {
     TestApplication application;
     application.run("window Secret 0 0 400 400 ffff0000");
+    const auto begin = std::chrono::steady_clock::now();
     start();
     ASSERT_TRUE(waitUntil([this] { return !frames.empty(); }));
     EXPECT_EQ(frames[0].image.size(), QSize(1920, 1200));
@@ -63,7 +64,9 @@ TEST_F(ScreenShare, SendsWhatChangesOnceASecondAndObeysTheUserAtOnce)
 
     application.run("move 400 0");
     ASSERT_TRUE(waitUntil([this] { return frames.size() == 2; }));
-    EXPECT_GT(frames[1].time - frames[0].time, 900ms);
+    // Not from the first frame's arrival: an image is taken a second after the last was taken, and
+    // how long it travels depends on the machine.
+    EXPECT_GE(frames[1].time - begin, 1s);
     visibility.addApplication("Secret");
     application.run("move 600 0");
     ASSERT_TRUE(waitUntil([this] { return frames.size() == 3; }));
