@@ -164,6 +164,27 @@ TEST_F(ConversationTest, AQuestionReachesBarHistoryAndProject)
     EXPECT_EQ(state.screenQuestionHistoryEntries().size(), 2);
 }
 
+TEST_F(ConversationTest, AnAnswerStaysInFrontOfThePlan)
+{
+    const auto stage = program(gate.signIn("ada@example.org"));
+    auto& companion = *stage->companion;
+    companion.projects().addProject({.title = "Planned"},
+        {{.id = QUuid::createUuid(),
+            .title = "A step",
+            .status = QuillfernProjectPlanItemStatus::Active,
+            .createdAt = stage->clock.now(),
+            .updatedAt = stage->clock.now()}});
+    companion.projects().restoreProjectPlan();
+    companion.projects().refreshLiveWorkingContext(CompanionProjects::Bar::Reveal);
+    companion.askScreenQuestion("What is this?");
+    ASSERT_TRUE(
+        stage->runUntil([&] { return !companion.state().screenQuestionHistoryEntries().empty(); }));
+    runTask([&](std::stop_token stop) { return companion.storage().finish(stop); });
+    stage->run();
+    EXPECT_FALSE(stage->shown().plan.planTasks.empty());
+    EXPECT_EQ(stage->shown().content.selectedSurface, AdaptiveBarSurfaceTab::Transcript);
+}
+
 TEST_F(ConversationTest, TheModelHasTheScreenRead)
 {
     const auto stage = program(gate.signIn("ada@example.org"));
