@@ -119,15 +119,17 @@ void ScreenQuestions::startScreenQuestionThread()
     const bool hadProject = projects.selectedProjectID() || !projects.activeProjects().empty();
     const QString title = localized("Quick Questions");
     const QDateTime now = m_services.clock.now();
-    const auto selection = projects.ensureActiveSelection(title, title, now);
+    auto selection = projects.ensureActiveSelection(title, title, now);
     m_services.storage.syncProjectCreation(selection);
-    const auto session =
+    const auto created =
         hadProject ? projects.createSession(selection.projectID, title, now) : std::nullopt;
-    if (session) m_services.storage.syncProjectSession(*session);
-    if (const auto selected = session ? session : projects.selectedSession())
-        m_services.memory.screenQuestions.selectThread(selected->id, selected->title);
-    else
-        m_services.memory.screenQuestions.selectThread(selection.sessionID, std::nullopt);
+    if (created) {
+        selection.sessionID = created->id;
+        m_services.storage.syncProjectCreation(selection);
+    }
+    const auto session = projects.selectedSession();
+    m_services.memory.screenQuestions.selectThread(
+        selection.sessionID, session ? std::optional(session->title) : std::nullopt);
     m_services.bar.clearScreenQuestionAnswerPreview();
 }
 

@@ -77,6 +77,7 @@ void SessionRecorder::endProjectLiveRun(const QString& endReason, const Json& pr
     if (!finished) return; // its project was deleted
     m_lastCompleted = run;
     m_services.storage.syncProjectLiveRunEnd(*finished);
+    m_services.storage.syncProjectCreation(run.selection); // with the time of this activity
 }
 
 void SessionRecorder::handleSessionHistoryEntry(const GeminiLiveSessionHistoryEntry& entry)

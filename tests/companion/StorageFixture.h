@@ -8,9 +8,9 @@
 // All that a program shows of its user: the records of each kind as texts.
 using Shown = std::map<std::string, std::set<std::string>>;
 
-inline Shown shownBy(const CompanionStage& program)
+inline Shown shownBy(
+    const CompanionMemory& memory, const GeminiLiveWorkflowMemoryStore::Entries& workflowMemory)
 {
-    const auto& memory = program.memory;
     Shown shown;
     const auto add = [&shown](const char* kind, const auto& records) {
         for (const auto& record : records) shown[kind].insert(toJson(record).dump());
@@ -25,10 +25,15 @@ inline Shown shownBy(const CompanionStage& program)
         shown["session history"].insert(toJson(*entry).dump());
     add("events", memory.workingContext.currentSnapshot().recentEvents);
     add("facts", memory.userProfile.snapshot().facts);
-    add("workflows", program.workflowMemory);
+    add("workflows", workflowMemory);
     for (const auto& challenge : memory.challenges.allChallenges())
         shown["challenges"].insert(toJson(*memory.challenges.record(challenge.challengeID)).dump());
     return shown;
+}
+
+inline Shown shownBy(const CompanionStage& program)
+{
+    return shownBy(program.memory, program.workflowMemory);
 }
 
 // What only one of them holds, a line each; not all of it when that is a lot.

@@ -1,0 +1,192 @@
+#include "StorageFixture.h"
+#include "support/LiveCompanionStage.h"
+
+#include <random>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+// Somebody who clicks anything at any time, while the model and the network do what they like.
+class RandomSessions {
+public:
+    RandomSessions(ServiceGate& gate, unsigned seed)
+        : m_gate(gate)
+        , m_random(seed)
+        , m_people{QString("ada%1@example.org").arg(seed), QString("bob%1@example.org").arg(seed)}
+        , m_stage(gate.signIn(m_people[0]), gate.address())
+    {
+    }
+
+    const QString& person() const { return m_people[m_person]; }
+    Shown shown() const
+    {
+        return shownBy(m_stage.companion->memory(),
+            m_stage.companion->session().state().workflowMemoryEntries());
+    }
+
+    void step()
+    {
+        static constexpr void (RandomSessions::* steps[])() = {&RandomSessions::startOrStop,
+            &RandomSessions::startOrStop, &RandomSessions::startOrStop, &RandomSessions::sumUp,
+            &RandomSessions::talk, &RandomSessions::talk, &RandomSessions::talk,
+            &RandomSessions::loseConnection, &RandomSessions::ask, &RandomSessions::ask,
+            &RandomSessions::haveScreenRead, &RandomSessions::think, &RandomSessions::showPlan,
+            &RandomSessions::changeProject, &RandomSessions::changeNetwork,
+            &RandomSessions::changeNetwork, &RandomSessions::changeUser, &RandomSessions::wait,
+            &RandomSessions::wait, &RandomSessions::wait};
+        (this->*steps[below(std::size(steps))])();
+        QCoreApplication::processEvents();
+        m_stage.run();
+        EXPECT_LE(m_stage.openClients, 1);
+    }
+
+    // Ends the session, and lets everything arrive.
+    void calmDown()
+    {
+        companion().stopSession();
+        EXPECT_EQ(m_stage.status(), GeminiLiveSessionStatus::Disconnected);
+        m_gate.network = ServiceGate::Network::Up;
+        m_gate.release();
+        ASSERT_TRUE(waitUntil([this] {
+            m_stage.run(60s);
+            return companion().storage().bootstrap().isFinished() && hasLoadedMessages();
+        }));
+        runTask([this](std::stop_token stop) { return companion().finish(stop); });
+        EXPECT_FALSE(m_stage.shown().position.isVisible);
+        EXPECT_FALSE(m_stage.shown().content.deepThinkingProgress);
+        EXPECT_EQ(m_stage.openClients, 0);
+    }
+
+private:
+    std::size_t below(std::size_t count) { return m_random() % count; }
+    QString text() { return person() + " " + QString::number(++m_count); }
+    CompanionManager& companion() { return *m_stage.companion; }
+    bool isConnected() const { return m_stage.companion->session().state().isConnected(); }
+
+    // False while the queue still waits for the network.
+    bool hasLoadedMessages()
+    {
+        try {
+            for (const auto& session : m_stage.projects().sessions())
+                runTask([&](std::stop_token stop) {
+                    return companion().storage().loadProjectMessages(session.id, stop);
+                });
+            return true;
+        } catch (const std::exception&) {
+            return false;
+        }
+    }
+
+    void startOrStop()
+    {
+        switch (below(4)) {
+        case 0:
+            return companion().startLiveMode();
+        case 1:
+            return companion().startQuickLiveMode();
+        case 2:
+            return companion().stopSession();
+        default:
+            companion().liveMode().startLiveMode(
+                LiveMode::WhenRunning::Restart, LiveStartPlanMode::RestoreProjectPlan);
+        }
+    }
+    void sumUp() { companion().bar().summarizeAndEndLiveSession(); }
+    void talk()
+    {
+        if (!isConnected()) return;
+        m_stage.model().onInputTranscript(text());
+        m_stage.model().onOutputTranscript("Very well.");
+        m_stage.model().onModelTurnComplete();
+    }
+    void loseConnection()
+    {
+        if (isConnected()) m_stage.model().onError(QuillfernLiveClientError("lost"));
+    }
+    void ask()
+    {
+        if (below(4)) return companion().askScreenQuestion(text());
+        companion().startScreenQuestionThread();
+    }
+    void haveScreenRead()
+    {
+        if (!isConnected()) return;
+        m_stage.screen.listener->onJPEGFrame(m_stage.picture);
+        m_stage.model().onDeepScreenAnalysisRequest(
+            {.id = QUuid::createUuid(), .questionText = text()});
+    }
+    void think()
+    {
+        if (isConnected())
+            m_stage.model().onDeepThinkingRequest({.id = QUuid::createUuid(),
+                .questionText = text(),
+                .intent = below(2) ? GeminiLiveDeepThinkingIntent::Plan
+                                   : GeminiLiveDeepThinkingIntent::Answer});
+    }
+    void showPlan()
+    {
+        if (!isConnected()) return;
+        const GeminiLiveTodoPlan plan{
+            .titleText = text(), .tasks = {{.id = "1", .labelText = text()}}};
+        m_stage.model().onTodoPlanDirective({.plan = plan});
+    }
+    void changeProject()
+    {
+        const auto projects = m_stage.projects().projects();
+        if (projects.empty()) return;
+        const QUuid id = projects[below(projects.size())].id;
+        if (below(2))
+            m_stage.projects().selectProject(id);
+        else
+            companion().projects().deleteProject(id);
+    }
+    void changeNetwork()
+    {
+        using enum ServiceGate::Network;
+        static constexpr ServiceGate::Network states[] = {Up, Up, Down, LosesReplies};
+        m_gate.network = states[below(4)];
+        m_gate.release();
+        if (below(2)) m_gate.heldRoute = "";
+    }
+    void changeUser()
+    {
+        // Nothing more is sent for who signs out without a network.
+        if (m_gate.network != ServiceGate::Network::Up || m_gate.heldRoute) return;
+        companion().signOut();
+        m_person = 1 - m_person;
+        m_stage.signIn(m_gate.signIn(person()));
+    }
+    void wait()
+    {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(below(6));
+        while (std::chrono::steady_clock::now() < end)
+            QCoreApplication::processEvents(QEventLoop::AllEvents, 1);
+        m_stage.run(std::chrono::milliseconds(below(8000)));
+    }
+
+    ServiceGate& m_gate;
+    std::mt19937 m_random;
+    const QStringList m_people;
+    int m_person = 0;
+    int m_count = 0;
+    LiveCompanionStage m_stage;
+};
+
+using RandomSessionsTest = StorageTest;
+
+TEST_F(RandomSessionsTest, WhatIsShownInTheEndIsStored)
+{
+    const int sequences = qEnvironmentVariableIntValue("SEQUENCES");
+    const unsigned first = qEnvironmentVariableIntValue("FIRST_SEQUENCE");
+    for (unsigned seed = first; seed < first + (sequences ? sequences : 20); ++seed) {
+        SCOPED_TRACE(seed);
+        RandomSessions sessions(gate, seed);
+        for (int step = 0; step < 60; ++step) sessions.step();
+        sessions.calmDown();
+        EXPECT_EQ(difference(stored(sessions.person()), sessions.shown()), "");
+        if (HasFailure()) break;
+    }
+}
+
+}
