@@ -50,7 +50,7 @@ public:
         m_gate.release();
         ASSERT_TRUE(waitUntil([this] {
             m_stage.run(60s);
-            return companion().storage().bootstrap().isFinished() && hasLoadedMessages();
+            return !companion().storage().bootstrap().isLoading() && hasLoadedMessages();
         }));
         runTask([this](std::stop_token stop) { return companion().finish(stop); });
         EXPECT_FALSE(m_stage.shown().position.isVisible);
