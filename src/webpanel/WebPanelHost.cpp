@@ -105,11 +105,15 @@ void WebPanelHost::sendMessageText(const QString& type, const QByteArray& jsonPa
     const QByteArray message =
         "{\"type\":" + jsonText(toJson(type)) + ",\"payload\":" + jsonPayload + "}";
     if (LongTexts::isLong(message)) {
-        const QString address = m_engine.longTexts().addressFor(message, this);
-        m_page->runJavaScript("window.__quillfernReceiveAt?.('" + address + "');");
+        m_page->runJavaScript("window.__quillfernReceiveAt?.('" + addressFor(message) + "');");
     } else {
-        m_page->runJavaScript("window.__quillfern?.receive(" + QString::fromUtf8(message) + ");");
+        m_page->runJavaScript("window.__quillfernReceive?.(" + QString::fromUtf8(message) + ");");
     }
+}
+
+QString WebPanelHost::addressFor(const QByteArray& text)
+{
+    return m_engine.longTexts().addressFor(text, this);
 }
 
 void WebPanelHost::tearDown()
@@ -197,7 +201,7 @@ void WebPanelHost::receive(int id, const QString& text)
                                             const QByteArray& value, const QString& error) {
         if (!bridge || !bridge->isOpen()) return;
         if (LongTexts::isLong(value))
-            bridge->replyWithTextAt(id, m_engine.longTexts().addressFor(value, this));
+            bridge->replyWithTextAt(id, addressFor(value));
         else
             bridge->reply(id, QString::fromUtf8(value), error);
     });

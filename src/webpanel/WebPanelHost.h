@@ -30,6 +30,8 @@ public:
     // Dropped when the page hasn't loaded yet. Every page asks for its state once it is ready.
     void sendMessage(const QString& type, const Json& payload);
     void sendMessageText(const QString& type, const QByteArray& jsonPayload);
+    // Where the page can fetch the text, once.
+    QString addressFor(const QByteArray& text);
     // Silences the page for good: no more actions, and no answers to earlier ones.
     void tearDown();
 

@@ -18,11 +18,8 @@ WebPanelPage::WebPanelPage(QString stateMessage, std::function<Json()> state,
 {
     follow(appearance.mode);
     onRequest("ready", [this](const Json&, const WebPanelCompletion& completion) {
-        Json state = gather();
-        m_lastState = state;
-        m_hasNewParts = false;
-        state["version"] = ++m_version;
-        completion.succeedWithText(textOf(state));
+        m_waiting.push_back(completion);
+        answerReady();
     });
     on("contentReady", [this](const Json& payload) {
         const auto version = lenientInteger(payload, "version", OuterSpace::Refused);
@@ -32,9 +29,23 @@ WebPanelPage::WebPanelPage(QString stateMessage, std::function<Json()> state,
 
 void WebPanelPage::setPart(const QString& key, QByteArray json)
 {
-    m_parts[key] = std::move(json);
+    m_parts[key] = {.json = std::move(json)};
     m_hasNewParts = true;
+    answerReady();
     stateChanged();
+}
+
+void WebPanelPage::answerReady()
+{
+    const auto isMissing = [](const auto& part) { return part.second.json.isEmpty(); };
+    if (m_waiting.empty() || std::ranges::any_of(m_parts, isMissing)) return;
+    for (auto& [key, part] : m_parts) part.address.clear(); // it may be another page
+    m_hasNewParts = false;
+    Json state = gather();
+    m_lastState = state;
+    state["version"] = ++m_version;
+    const QByteArray text = textOf(std::move(state));
+    for (const auto& completion : std::exchange(m_waiting, {})) completion.succeedWithText(text);
 }
 
 void WebPanelPage::stateChanged()
@@ -95,6 +106,7 @@ void WebPanelPage::connectTo(WebPanelHost& host)
 {
     m_host = &host;
     m_lastState.reset();
+    m_waiting.clear();
     host.installEventFilter(this);
     m_paper =
         m_appearance.mode.observe([&host](auto mode) { host.setPaper(panelPaperColor(mode)); });
@@ -115,10 +127,18 @@ Json WebPanelPage::gather() const
     return state;
 }
 
-QByteArray WebPanelPage::textOf(const Json& state) const
+QByteArray WebPanelPage::textOf(Json state)
 {
+    QByteArray shortParts;
+    for (auto& [key, part] : m_parts) {
+        if (!LongTexts::isLong(part.json)) {
+            shortParts += "," + jsonText(toJson(key)) + ":" + part.json;
+        } else {
+            if (part.address.isEmpty()) part.address = m_host->addressFor(part.json);
+            state["longParts"][key.toStdString()] = toJson(part.address);
+        }
+    }
     QByteArray text = jsonText(state);
     text.chop(1); // the brace
-    for (const auto& [key, json] : m_parts) text += "," + jsonText(toJson(key)) + ":" + json;
-    return text + "}";
+    return text + shortParts + "}";
 }

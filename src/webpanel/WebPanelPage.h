@@ -18,7 +18,9 @@ public:
         const QuillfernAppearanceSettings& appearance, Clock& clock);
 
     // A long part of the state, under its own key. Its JSON was made beforehand, by a worker if it
-    // takes long, and is sent as it is.
+    // takes long, and is sent as it is, once. The page gets no state before all expected parts are
+    // set. Expecting a part again forgets it.
+    void expectPart(const QString& key) { m_parts[key] = {}; }
     void setPart(const QString& key, QByteArray json);
 
     // Published values that the state is made of.
@@ -52,11 +54,17 @@ public:
         const QString& type, const Json& payload, const WebPanelCompletion& completion) override;
 
 private:
+    struct Part {
+        QByteArray json; // empty until it is set
+        QString address; // where the page has found it; empty for one that is new to the page
+    };
+
+    void answerReady();
     void connectTo(WebPanelHost& host) override;
     bool eventFilter(QObject* watched, QEvent* event) override;
     void showContents();
     Json gather() const;
-    QByteArray textOf(const Json& state) const;
+    QByteArray textOf(Json state);
 
     const QString m_stateMessage;
     const std::function<Json()> m_gatherState;
@@ -64,7 +72,8 @@ private:
     QPointer<WebPanelHost> m_host;
     std::map<QString, RequestHandler> m_handlers;
     std::optional<Json> m_lastState; // absent until the page has asked for it
-    std::map<QString, QByteArray> m_parts;
+    std::map<QString, Part> m_parts;
+    std::vector<WebPanelCompletion> m_waiting; // "ready"
     bool m_hasNewParts = false;
     std::int64_t m_version = 0;
     std::vector<Observation> m_observations;

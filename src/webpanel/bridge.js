@@ -6,28 +6,48 @@ let lastId = 0;
 let bridge = null;
 
 // Long texts don't come over the bridge, but each has an address that serves it once.
-const fetchOnce = (address, use) => {
-    const request = new XMLHttpRequest(); // fetch() knows no schemes of applications
-    request.open("GET", address);
-    request.responseType = "json";
-    request.onload = () => request.response && use(request.response);
-    request.send();
+const fetchOnce = (address) =>
+    new Promise((resolve) => {
+        const request = new XMLHttpRequest(); // fetch() knows no schemes of applications
+        request.open("GET", address);
+        request.responseType = "json";
+        request.onload = () => request.response && resolve(request.response);
+        request.send();
+    });
+
+// Nor do long parts of a payload. A part is the same as before while its address is.
+const parts = new Map(); // by key
+const partAt = (key, address) => {
+    if (parts.get(key)?.address !== address) parts.set(key, { address, value: fetchOnce(address) });
+    return parts.get(key).value;
 };
-window.__quillfernReceiveAt = (address) =>
-    fetchOnce(address, (message) => window.__quillfern?.receive(message));
+const whole = async ({ longParts, ...payload }) => {
+    for (const [key, address] of Object.entries(longParts))
+        payload[key] = await partAt(key, address);
+    return payload;
+};
+
+const receive = (message) => window.__quillfern?.receive(message);
+window.__quillfernReceive = ({ type, payload }) => {
+    if (payload.longParts) whole(payload).then((payload) => receive({ type, payload }));
+    else receive({ type, payload });
+};
+window.__quillfernReceiveAt = (address) => fetchOnce(address).then(window.__quillfernReceive);
+
+const answer = (call, value) => call?.resolve(value?.longParts ? whole(value) : value);
 
 new QWebChannel(qt.webChannelTransport, (channel) => {
     bridge = channel.objects.bridge;
     bridge.replied.connect((id, value, error) => {
         const call = waiting.get(id);
         waiting.delete(id);
-        if (value) call?.resolve(JSON.parse(value));
+        if (value) answer(call, JSON.parse(value));
         else call?.reject(new Error(error));
     });
     bridge.repliedAt.connect((id, address) => {
         const call = waiting.get(id);
         waiting.delete(id);
-        fetchOnce(address, (value) => call?.resolve(value));
+        fetchOnce(address).then((value) => answer(call, value));
     });
     for (const [id, text] of early.splice(0)) bridge.post(id, text);
 });

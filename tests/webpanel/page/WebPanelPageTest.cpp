@@ -1,3 +1,4 @@
+#include "base/JsonText.h"
 #include "support/SamplePanel.h"
 
 #include <gmock/gmock.h>
@@ -150,4 +151,45 @@ TEST_F(WebPanelPageTest, SendsPreparedPartsAsTheyAre)
     clock.advance(24ms);
     EXPECT_EQ(sent.size(), 1u);
     EXPECT_EQ(ready().at("sessions"), Json::array());
+}
+
+TEST_F(WebPanelPageTest, ThePageWaitsForExpectedParts)
+{
+    host.show();
+    page.expectPart("sessions");
+    EXPECT_EQ(ready(), Json());
+    page.setPart("sessions", "[]");
+    EXPECT_EQ(ready().at("sessions"), Json::array());
+}
+
+TEST(WebPanelPage, HandsLongPartsOverOnce)
+{
+    SampleController sample;
+    WebPanelEngine engine{PAGES, [](const QUrl&) { }};
+    WebPanelHost host{engine, "sample", sample.page};
+    const auto steps = [](const char* title) {
+        const Json step = {{"status", "pending"}, {"title", std::string(150'000, 'x') + title}};
+        return jsonText(Json::array({step}));
+    };
+    sample.page.setPart("long", steps("one"));
+    host.show();
+    host.load();
+    ASSERT_TRUE(waitForPage(host, "document.querySelector('.panel')"));
+    evaluate(host, R"(
+        seen = [];
+        const receive = __quillfern.receive;
+        __quillfern.receive = (message) => { seen.push(message.payload); receive(message); }; 0)");
+    const auto seenParts = [&](int count) {
+        EXPECT_TRUE(waitForPage(host, "seen.length == " + QString::number(count)));
+        return evaluate(host, "seen.map(({long}) => long[0].title.slice(150000)).join()");
+    };
+
+    sample.state.change([](Json& state) { state["name"] = "Bo"; });
+    EXPECT_EQ(seenParts(1), "one");
+    // The same object, not a copy that came again
+    sample.state.change([](Json& state) { state["name"] = "Cy"; });
+    EXPECT_EQ(seenParts(2), "one,one");
+    EXPECT_EQ(evaluate(host, "seen[0].long === seen[1].long"), true);
+    sample.page.setPart("long", steps("two"));
+    EXPECT_EQ(seenParts(3), "one,one,two");
 }
