@@ -1,0 +1,38 @@
+#pragma once
+
+#include "PageRequests.h"
+#include "Panel.h"
+#include "PanelServices.h"
+#include "ProjectChoice.h"
+#include "SavedSessionsText.h"
+
+// The panel with the user's projects, questions about the screen and saved live sessions.
+class HistoryPanelManager {
+public:
+    explicit HistoryPanelManager(const PanelServices& services);
+
+    void show(HistoryPanelTab tab);
+
+private:
+    void answerPage();
+    void answerProjectActions();
+    void answerHistoryActions();
+    Json state() const;
+    bool canClear() const;
+    void refreshSavedSessions();
+    void forgetUser();
+    // For actions that name a record, and for those that only developers have.
+    void onRecord(const QString& type, std::function<void(QUuid id)> handler);
+    void onClearing(const QString& type, std::function<void()> handler);
+    void renameProject(QUuid id, const QString& title);
+
+    const PanelServices m_services;
+    HistoryPanelTab m_selectedTab = HistoryPanelTab::Projects;
+    WebPanelPage m_page;
+    Panel m_panel;
+    ProjectChoice m_choice;
+    std::shared_ptr<const SavedSessionsText> m_savedSessions;
+    std::vector<Observation> m_observations;
+    TaskSlot m_writing;
+    SerialQueue m_worker;
+};

@@ -1,0 +1,10 @@
+#pragma once
+
+#include "memory/ScreenQuestionHistoryEntry.h"
+#include "projects/QuillfernProjectStore.h"
+
+// The parts of what the history page shows. `canClear` offers to delete the whole list.
+
+Json projectsSection(const QuillfernProjectStore& store, bool canClear);
+Json screenQuestionsSection(const std::vector<ScreenQuestionHistoryEntry>& entries,
+    std::optional<QUuid> activeThreadID, bool canClear);

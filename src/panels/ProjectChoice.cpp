@@ -1,0 +1,91 @@
+#include "ProjectChoice.h"
+
+using Selection = QuillfernProjectSelection;
+
+void ProjectChoice::selectProject(QUuid id)
+{
+    m_selecting.cancel();
+    if (const auto selection = m_companion.memory().projects.selectProject(id))
+        return showSelection(selection->sessionID);
+    m_selecting.start([this, id](std::stop_token stop) -> Task<> {
+        if (const auto selection = co_await select(id, stop)) showSelection(selection->sessionID);
+    });
+}
+
+void ProjectChoice::selectSession(QUuid id)
+{
+    m_selecting.cancel();
+    auto& store = m_companion.memory().projects;
+    const auto& sessions = store.sessions();
+    const auto session = std::ranges::find(sessions, id, &QuillfernProjectSession::id);
+    if (session != sessions.end() && store.selectProject(session->projectID, id)) showSelection(id);
+}
+
+void ProjectChoice::startProjectSession(QUuid projectID)
+{
+    m_selecting.cancel();
+    if (const auto selection = addSession(projectID)) showSelection(selection->sessionID);
+}
+
+void ProjectChoice::resumeProject(QUuid id)
+{
+    m_selecting.cancel();
+    m_resuming.start([this, id](std::stop_token stop) { return resume(id, stop); });
+}
+
+Task<> ProjectChoice::resume(QUuid projectID, std::stop_token stop)
+{
+    auto& store = m_companion.memory().projects;
+    auto selection = store.selectProject(projectID);
+    if (!selection) selection = co_await select(projectID, stop);
+    if (!selection) co_return;
+    try {
+        co_await m_companion.storage().loadProjectMessages(selection->sessionID, stop);
+    } catch (const std::exception&) {
+        m_companion.storage().loadProjectMessagesIfNeeded(selection->sessionID);
+    }
+    // Another project may have been selected meanwhile, or this one deleted.
+    if (!store.selectProject(projectID, selection->sessionID)) co_return;
+    m_selecting.cancel();
+    onResuming();
+    m_companion.liveMode().startLiveMode(
+        LiveMode::WhenRunning::Refuse, LiveStartPlanMode::RestoreProjectPlan);
+}
+
+void ProjectChoice::cancelAll()
+{
+    m_selecting.cancel();
+    m_resuming.cancel();
+}
+
+// For a project of which no session is known.
+Task<std::optional<Selection>> ProjectChoice::select(QUuid projectID, std::stop_token stop)
+{
+    try {
+        const auto sessions = co_await m_companion.storage().loadProjectSessions(projectID, stop);
+        if (!sessions.empty()) {
+            auto& store = m_companion.memory().projects;
+            if (const auto selection = store.selectProject(projectID, sessions.front().id))
+                co_return selection;
+        }
+    } catch (const std::exception&) {
+        // It gets a new session.
+    }
+    co_return addSession(projectID);
+}
+
+std::optional<Selection> ProjectChoice::addSession(QUuid projectID)
+{
+    auto& store = m_companion.memory().projects;
+    const auto session = store.createSession(projectID, std::nullopt, m_clock.now());
+    if (!session) return std::nullopt;
+    m_companion.storage().syncProjectSession(*session);
+    return Selection{projectID, session->id};
+}
+
+void ProjectChoice::showSelection(QUuid sessionID)
+{
+    m_companion.projects().restoreProjectPlan();
+    m_companion.projects().refreshLiveWorkingContext(CompanionProjects::Bar::Leave);
+    m_companion.storage().loadProjectMessagesIfNeeded(sessionID);
+}

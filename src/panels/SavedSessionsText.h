@@ -1,0 +1,24 @@
+#pragma once
+
+#include "companion/SessionHistoryEntries.h"
+
+// The live sessions that have ended, as JSON for the history page. A long history is tens of
+// megabytes, so this is work for another thread. A saved session never changes: what was written of
+// it before is taken over.
+class SavedSessionsText {
+public:
+    SavedSessionsText() = default;
+    SavedSessionsText(
+        const SessionHistoryEntries& entries, bool canClear, const SavedSessionsText& earlier);
+
+    const QByteArray& json() const { return m_json; }
+
+private:
+    struct Place {
+        qsizetype start;
+        qsizetype length;
+    };
+
+    QByteArray m_json;
+    std::map<SessionHistoryEntries::value_type, Place> m_places;
+};

@@ -1,0 +1,241 @@
+#include "challenges/ChallengeCurriculumLibrary.h"
+#include "panels/ChallengePanelManager.h"
+#include "panels/HistoryPanelManager.h"
+#include "panels/StartProjectPanelManager.h"
+#include "service/Service.h"
+#include "support/PanelStage.h"
+#include "support/SamplePanel.h"
+
+#include <QApplication>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+// The panels of a program at the local service. Actions come from their pages.
+class ProjectPanelsTest : public testing::Test {
+protected:
+    std::unique_ptr<PanelStage> program()
+    {
+        auto stage = std::make_unique<PanelStage>(
+            service.signIn().newSession("developer@quillfern.example"), address);
+        EXPECT_TRUE(
+            waitUntil([&] { return stage->companion->storage().bootstrap().isFinished(); }));
+        return stage;
+    }
+    static void finish(PanelStage& stage)
+    {
+        runTask([&](std::stop_token stop) { return stage.companion->finish(stop); });
+    }
+
+    // Null where there is no such window.
+    static WebPanelWindow* panel(const QString& surface)
+    {
+        for (QWidget* window : QApplication::topLevelWidgets()) {
+            auto* panel = dynamic_cast<WebPanelWindow*>(window);
+            if (panel
+                && panel->host().webView().page()->requestedUrl().query() == "surface=" + surface)
+                return panel;
+        }
+        return nullptr;
+    }
+    static bool isVisible(const QString& surface)
+    {
+        return panel(surface) && panel(surface)->isVisible();
+    }
+    static WebPanelHost& loaded(const QString& surface)
+    {
+        WebPanelHost& host = panel(surface)->host();
+        EXPECT_TRUE(waitForPage(host, "document.querySelector('.panel')"));
+        return host;
+    }
+
+    static void post(WebPanelHost& host, const QString& type, const Json& payload = Json::object())
+    {
+        const Json message = {{"type", toJson(type)}, {"payload", payload}};
+        host.webView().page()->runJavaScript(
+            "answer = undefined; webkit.messageHandlers.quillfern.postMessage("
+            + QString::fromStdString(message.dump())
+            + ").then((value) => (answer = JSON.stringify(value)), ({message}) => (answer = "
+              "message))");
+    }
+    static Json answer(WebPanelHost& host)
+    {
+        EXPECT_TRUE(waitForPage(host, "window.answer"));
+        return Json::parse(evaluate(host, "answer").toString().toStdString(), nullptr, false);
+    }
+    static Json ask(WebPanelHost& host, const QString& type, const Json& payload = Json::object())
+    {
+        post(host, type, payload);
+        return answer(host);
+    }
+
+    Service service{":memory:"};
+    const QUrl address{QString("http://127.0.0.1:%1").arg(service.listen(0))};
+};
+
+Json withID(QUuid id) { return {{"id", toJson(id)}}; }
+
+}
+
+TEST_F(ProjectPanelsTest, ResumeGoesOnInItsOwnProject)
+{
+    enum class Meanwhile { Nothing, SelectsAnother, DeletesIt };
+    const auto first = program();
+    QUuid projects[3];
+    for (QUuid& id : projects)
+        id = first->companion->projects().addProject({.title = "Project"}).projectID;
+    finish(*first);
+
+    for (const auto meanwhile :
+        {Meanwhile::Nothing, Meanwhile::SelectsAnother, Meanwhile::DeletesIt}) {
+        const auto stage = program();
+        auto& store = stage->projects();
+        HistoryPanelManager history(stage->panelServices());
+        history.show(HistoryPanelTab::Projects);
+        WebPanelHost& host = loaded("history");
+
+        service.http().addRule({.path = "project-messages/list", .delayMilliseconds = 200});
+        ask(host, "history/resumeProject", withID(projects[0]));
+        EXPECT_TRUE(waitUntil([&] { return store.selectedProjectID() == projects[0]; }));
+        if (meanwhile == Meanwhile::SelectsAnother) {
+            ask(host, "history/selectProject", withID(projects[1]));
+            EXPECT_EQ(store.selectedProjectID(), projects[1]);
+        } else if (meanwhile == Meanwhile::DeletesIt) {
+            ask(host, "history/deleteProject", withID(projects[0]));
+            int turns = 0;
+            stage->runUntil([&] { return ++turns > 200 || stage->openClients > 0; });
+            EXPECT_EQ(stage->openClients, 0);
+            EXPECT_TRUE(isVisible("history"));
+            continue;
+        }
+        EXPECT_TRUE(
+            stage->runUntil([&] { return stage->status() == GeminiLiveSessionStatus::Connected; }));
+        EXPECT_EQ(store.selectedProjectID(), projects[0]);
+        EXPECT_EQ(store.liveRuns().front().projectID, projects[0]);
+        EXPECT_FALSE(isVisible("history"));
+    }
+}
+
+TEST_F(ProjectPanelsTest, TheHistoryFollowsWhatItShows)
+{
+    const auto stage = program();
+    auto& companion = *stage->companion;
+    const QUuid project = companion.projects().addProject({.title = "Blog"}).projectID;
+    HistoryPanelManager history(stage->panelServices());
+    history.show(HistoryPanelTab::SessionHistory);
+    WebPanelHost& host = loaded("history");
+    evaluate(host, R"(
+        latest = null;
+        const receive = __quillfern.receive;
+        __quillfern.receive = (message) => { latest = message.payload; receive(message); }; 0)");
+    const auto shows = [&](const char* condition) { return waitForPage(host, condition); };
+
+    ask(host, "history/renameProject", {{"id", toJson(project)}, {"title", "  My \n new   blog "}});
+    EXPECT_TRUE(shows("latest?.projects.entries[0].titleText === 'My new blog'"));
+    EXPECT_TRUE(shows("latest.selectedTab === 'sessionHistory'"));
+    ask(host, "history/renameProject", {{"id", toJson(project)}, {"title", "  "}});
+    ask(host, "history/renameProject", {{"id", "x"}, {"title", "Other"}});
+    EXPECT_EQ(stage->projects().project(project)->title, "My new blog");
+
+    GeminiLiveSessionHistoryEntry entry{.id = QUuid::createUuid(), .startedAt = stage->clock.now()};
+    entry.transcriptEntries = {{.id = 1, .text = "Hello"}};
+    companion.recorder().handleSessionHistoryEntry(entry);
+    EXPECT_TRUE(shows("latest.sessions.entries[0]?.transcriptText === 'You: Hello'"));
+    ask(host, "history/clearSessionHistory");
+    EXPECT_EQ(companion.memory().sessionHistory.entries().size(), 1) << "not in developer mode";
+    stage->account->setDeveloperModeEnabled(true);
+    EXPECT_TRUE(shows("latest.sessions.canClear && latest.projects.canClear"));
+    ask(host, "history/clearSessionHistory");
+    EXPECT_TRUE(shows("latest.sessions.entries.length === 0"));
+
+    ask(host, "history/close");
+    EXPECT_FALSE(isVisible("history"));
+    EXPECT_EQ(&loaded("history"), &host);
+    // The next user never sees this page.
+    companion.signOut();
+    EXPECT_TRUE(waitUntil([&] { return !panel("history"); }));
+    history.show(HistoryPanelTab::Projects);
+    loaded("history");
+}
+
+TEST_F(ProjectPanelsTest, APlanIsAppliedOnlyWhileItsPanelIsOpen)
+{
+    const auto stage = program();
+    StartProjectPanelManager startProject(stage->panelServices());
+    const Json goal = {{"goal", "Build a small blog"}, {"background", "Nothing yet"}};
+    const auto open = [&]() -> WebPanelHost& {
+        startProject.show();
+        WebPanelHost& host = loaded("start-project");
+        evaluate(host, R"(
+            phases = [];
+            const receive = __quillfern.receive;
+            __quillfern.receive = ({type, payload}) => phases.push(type + ' ' + payload.phase); 0)");
+        return host;
+    };
+
+    WebPanelHost& first = open();
+    EXPECT_EQ(ask(first, "intakeTurn",
+                  {{"turns", Json::array({{{"role", "user"}, {"text", "A blog for my photos"}}})}})
+                  .value("kind", ""),
+        "collect");
+    post(first, "generatePlan", goal);
+    EXPECT_TRUE(waitForPage(first, "phases.includes('plan/progress searching')"));
+    post(first, "close");
+    EXPECT_TRUE(waitUntil([&] { return !panel("start-project"); }));
+
+    WebPanelHost& host = open();
+    struct {
+        Json change;
+        const char* message;
+    } const failures[] = {
+        {{{"resultKind", "answer"}}, "I couldn’t apply the generated answer."},
+        {{{"background", " "}}, "Describe your starting point."},
+    };
+    for (const auto& [change, message] : failures) {
+        Json request = goal;
+        request.update(change);
+        EXPECT_EQ(
+            ask(host, "generatePlan", request), (Json{{"kind", "error"}, {"message", message}}));
+    }
+    EXPECT_EQ(ask(host, "generatePlan", {{"goal", "Blog"}, {"background", "Nothing"}})["kind"],
+        "clarify");
+    EXPECT_TRUE(stage->projects().projects().empty());
+
+    const Json applied = ask(host, "generatePlan", goal);
+    EXPECT_EQ(applied["kind"], "applied");
+    EXPECT_EQ(applied["appliedKind"], "guided_project");
+    EXPECT_EQ(applied["title"], toJson(stage->projects().selectedProject()->title));
+
+    // Who signs out gets an answer, too.
+    post(host, "generatePlan", goal);
+    evaluate(host, "phases = []");
+    EXPECT_TRUE(waitForPage(host, "phases.length"));
+    stage->companion->signOut();
+    EXPECT_EQ(answer(host)["message"], "The project plan request was canceled.");
+}
+
+TEST_F(ProjectPanelsTest, ChallengesArePausedAndGoneOnWith)
+{
+    const auto stage = program();
+    auto& challenges = stage->companion->memory().challenges;
+    const QString id = ChallengeCurriculumLibrary::templateSlugs().front();
+    challenges.startChallenge(*ChallengeCurriculumLibrary::record(id, stage->clock.now()));
+    ChallengePanelManager manager(stage->panelServices());
+    manager.show();
+    WebPanelHost& host = loaded("challenge");
+    const auto status = [&] { return challenges.record(id)->status; };
+
+    ask(host, "challenge/pause", {{"id", 5}});
+    EXPECT_EQ(status(), ChallengeStatus::Active);
+    ask(host, "challenge/pause", {{"id", toJson(id)}});
+    EXPECT_EQ(status(), ChallengeStatus::Paused);
+    EXPECT_TRUE(waitForPage(host, "document.body.innerText.includes('Paused')"));
+    ask(host, "challenge/archive", {{"id", toJson(id)}});
+    ask(host, "challenge/restore", {{"id", toJson(id)}});
+    ask(host, "challenge/resume", {{"id", toJson(id)}});
+    EXPECT_EQ(status(), ChallengeStatus::Active);
+    EXPECT_TRUE(challenges.isCurrentChallenge(id));
+    ask(host, "close");
+    EXPECT_FALSE(isVisible("challenge"));
+}
