@@ -25,7 +25,7 @@ TEST(Panel, IsBuiltShownHiddenAndForgotten)
     panel.show(place);
     EXPECT_TRUE(panel.isVisible());
     EXPECT_TRUE(waitUntil([&] { return panel.window()->isActiveWindow(); }));
-    EXPECT_EQ(panel.geometry(), place);
+    EXPECT_TRUE(waitUntil([&] { return panel.geometry() == place; }));
     EXPECT_TRUE(waitForPage(panel.window()->host(), "document.querySelector('main')"));
 
     const QPointer<QWidget> window = panel.window();
