@@ -20,7 +20,7 @@ protected:
         auto stage = std::make_unique<PanelStage>(
             service.signIn().newSession("developer@quillfern.example"), address);
         EXPECT_TRUE(
-            waitUntil([&] { return stage->companion->storage().bootstrap().isFinished(); }));
+            waitUntil([&] { return !stage->companion->storage().bootstrap().isLoading(); }));
         return stage;
     }
     static void finish(PanelStage& stage)
