@@ -105,7 +105,7 @@ Task<HttpReply> HttpClient::stream(
         if (*road == Road::Undecided)
             *road = onHeaders(headOf(*reply)) ? Road::Streamed : Road::Collected;
         if (*road != Road::Streamed || !reply->isOpen()) return; // closed by a stop
-        const QByteArray data = reply->readAll();
+        const QByteArray data = reply->read(1'000'000); // no piece may keep the main loop busy
         if (data.isEmpty() || onData(data)) return;
         *road = Road::Ended;
         finished.resolve(true);
@@ -128,6 +128,12 @@ Task<HttpReply> HttpClient::stream(
             kind);
     }
     receive();
+    while (*road == Road::Streamed && reply->bytesAvailable() > 0) {
+        const Promise<bool> nextTurn;
+        nextTurn.resolve(true);
+        co_await nextTurn.result(stop);
+        receive();
+    }
     if (stop.stop_requested()) throw Cancelled{};
     if (*road == Road::Collected) result.body = reply->readAll();
     co_return result;
