@@ -1,22 +1,10 @@
 #include "ChallengePlanItems.h"
 
 #include "challenges/ChallengeRecord.h"
+#include "projects/ProjectPlan.h"
 
 using Item = QuillfernProjectPlanItem;
 using Status = QuillfernProjectPlanItemStatus;
-
-static Status planStatus(ChallengeMilestoneStatus status)
-{
-    switch (status) {
-    case ChallengeMilestoneStatus::Done:
-        return Status::Done;
-    case ChallengeMilestoneStatus::Active:
-        return Status::Active;
-    case ChallengeMilestoneStatus::Upcoming:
-        break;
-    }
-    return Status::Pending;
-}
 
 std::vector<Item> challengePlanItems(const ChallengeRecord& challenge, const QDateTime& now)
 {
@@ -34,7 +22,7 @@ std::vector<Item> challengePlanItems(const ChallengeRecord& challenge, const QDa
         const QUuid milestoneID = add({.kind = Milestone,
             .title = milestone.title,
             .detail = milestone.summary,
-            .status = planStatus(milestone.status(challenge.currentDay)),
+            .status = planItemStatus(milestone.status(challenge.currentDay)),
             .sortOrder = milestoneOrder,
             .metadata = {{"challenge_id", challenge.id},
                 {"milestone_number", QString::number(milestone.milestoneNumber)}}});

@@ -162,7 +162,7 @@ ScreenQuestions::Thread ScreenQuestions::assignThread(const QString& question)
     ScreenQuestionHistory& history = m_services.memory.screenQuestions;
     const auto groups = ScreenQuestionHistoryStore::threadGroups(history.entries());
     const auto planTitle = workingPlanThreadTitle();
-    const auto titleOfQuestion = ScreenQuestionHistoryStore::threadTitle({}, question);
+    const auto titleOfQuestion = ScreenQuestionHistoryEntry::threadTitle({}, question);
 
     const auto choose = [&]() -> Thread {
         if (const auto& active = m_services.state.activeScreenQuestionThreadID()) {
@@ -273,7 +273,7 @@ void ScreenQuestions::finish(const Run& run, const GeminiContextTurnResult& resu
     fileEntry({.id = QUuid::createUuid(),
         .workThreadID = thread.id,
         .workThreadTitle =
-            ScreenQuestionHistoryStore::threadTitle(thread.titleText, run.questionText),
+            ScreenQuestionHistoryEntry::threadTitle(thread.titleText, run.questionText),
         .askedAt = m_services.clock.now(),
         .questionText = run.questionText,
         .answerText = answer.answerText,

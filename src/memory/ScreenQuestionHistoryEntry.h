@@ -20,6 +20,8 @@ struct ScreenQuestionHistoryEntry {
 
     bool hasSeparateDetail() const;
     QString copyText() const;
+    // The title itself, else the question's beginning.
+    static QString threadTitle(const QString& title, const QString& question);
 
     static void fields(auto& self, auto&& field)
     {

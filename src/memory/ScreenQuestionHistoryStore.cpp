@@ -19,8 +19,7 @@ std::optional<Entry> normalizedEntry(Entry entry)
     const QString detail = entry.detailText.trimmed();
     entry.detailText = detail.isEmpty() ? *answer : firstCharacters(detail, 12000);
     entry.model = normalizedSingleLineText(entry.model, 120).value_or("unknown");
-    entry.workThreadTitle =
-        ScreenQuestionHistoryStore::threadTitle(entry.workThreadTitle, *question);
+    entry.workThreadTitle = Entry::threadTitle(entry.workThreadTitle, *question);
     return entry;
 }
 
@@ -31,13 +30,6 @@ auto contentKey(const Entry& entry)
         entry.questionText.toLower(), entry.answerText.toLower(), entry.detailText.toLower());
 }
 
-}
-
-QString ScreenQuestionHistoryStore::threadTitle(const QString& title, const QString& question)
-{
-    for (const QString& text : {title, question})
-        if (const auto line = normalizedSingleLineText(text, 80)) return *line;
-    return "Screen task";
 }
 
 Entries ScreenQuestionHistoryStore::normalizedEntries(const Entries& entries)

@@ -24,9 +24,6 @@ namespace ScreenQuestionHistoryStore {
 
 using Entries = std::vector<ScreenQuestionHistoryEntry>;
 
-// The title itself, else the question's beginning.
-QString threadTitle(const QString& title, const QString& question);
-
 Entries normalizedEntries(const Entries& entries);
 Entries appending(const ScreenQuestionHistoryEntry& entry, const Entries& entries);
 // Of two entries with one id or one content the primary list's stays.

@@ -6,23 +6,6 @@ namespace {
 
 using Status = GeminiLiveSessionStatus;
 
-const char* nameOf(Status::Kind status)
-{
-    switch (status) {
-    case Status::Disconnected:
-        return "disconnected";
-    case Status::Connecting:
-        return "connecting";
-    case Status::Connected:
-        return "connected";
-    case Status::Stopping:
-        return "stopping";
-    case Status::Failed:
-        break;
-    }
-    return "failed";
-}
-
 Json accountState(const BetaAccessManager& account)
 {
     return {{"isGoogleSignedIn", account.isGoogleSignedIn()},
@@ -60,7 +43,7 @@ Json sessionState(CompanionManager& companion)
 {
     const LiveSessionState& session = companion.session().state();
     const Status status = session.status();
-    Json state = {{"isActive", session.isActive()}, {"status", nameOf(status.kind)},
+    Json state = {{"isActive", session.isActive()}, {"status", toJson(status.kind)},
         {"statusText", toJson(status.titleText())},
         {"isListeningActive", session.isActive() && !session.isLivePaused()},
         {"isLivePaused", session.isLivePaused()},
@@ -199,5 +182,6 @@ std::optional<QString> challengeDetailText(
     const QString day = QString("Day %1 / %2").arg(challenge->currentDay).arg(challenge->totalDays);
     const ChallengeMilestone* milestone = challenge->activeMilestone();
     if (!milestone) return day;
-    return day + " - Week " + QString::number(milestone->milestoneNumber) + " - " + milestone->title;
+    return day + " - Week " + QString::number(milestone->milestoneNumber) + " - "
+        + milestone->title;
 }

@@ -63,15 +63,7 @@ Status challengePlanItemStatus(const Item& item, const ChallengeRecord& record)
     const auto milestone =
         std::ranges::find(record.milestones, *number, &ChallengeMilestone::milestoneNumber);
     if (milestone == record.milestones.end()) return item.status;
-    switch (milestone->status(record.currentDay)) {
-    case ChallengeMilestoneStatus::Done:
-        return Status::Done;
-    case ChallengeMilestoneStatus::Active:
-        return Status::Active;
-    case ChallengeMilestoneStatus::Upcoming:
-        break;
-    }
-    return Status::Pending;
+    return planItemStatus(milestone->status(record.currentDay));
 }
 
 // Two plans with the same fingerprints read alike.
@@ -179,6 +171,19 @@ QString planListing(const Items& items)
     return filled("Current plan:\n%@", {lines.join('\n')});
 }
 
+}
+
+Status planItemStatus(ChallengeMilestoneStatus status)
+{
+    switch (status) {
+    case ChallengeMilestoneStatus::Done:
+        return Status::Done;
+    case ChallengeMilestoneStatus::Active:
+        return Status::Active;
+    case ChallengeMilestoneStatus::Upcoming:
+        break;
+    }
+    return Status::Pending;
 }
 
 Items replacePlanItems(QuillfernProjectStore& store, Items items, QUuid projectID, QDateTime now)

@@ -13,6 +13,9 @@
 std::vector<QuillfernProjectPlanItem> replacePlanItems(QuillfernProjectStore& store,
     std::vector<QuillfernProjectPlanItem> items, QUuid projectID, QDateTime now);
 
+// What a challenge's milestone is as an item of a plan.
+QuillfernProjectPlanItemStatus planItemStatus(ChallengeMilestoneStatus status);
+
 // Moves the plan of a challenge's project on to where the challenge stands. Returns the plan, or
 // nothing when no item changed.
 std::optional<std::vector<QuillfernProjectPlanItem>> applyChallengeProgress(

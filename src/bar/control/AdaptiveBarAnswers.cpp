@@ -1,9 +1,10 @@
 #include "AdaptiveBarAnswers.h"
 
-#include "AdaptiveBarQuickActions.h"
 #include "base/Ids.h"
 #include "base/Localized.h"
 
+using ActionID = GeminiLiveAdaptiveBarQuickActionID;
+using Actions = std::vector<GeminiLiveAdaptiveBarQuickAction>;
 using Mode = AdaptiveBarMode;
 using Source = AdaptiveBarRichCardSource;
 using StartKind = AdaptiveBarLiveStartKind;
@@ -38,6 +39,18 @@ bool isMinimizedBarFree(const AdaptiveBarState& state)
         && !shouldShowSessionEndSurface(state) && !showsTranscript(state)
         && !state.content.screenQuestionAnswerPreview && !minimizedText(state)
         && state.liveControl.isIdle();
+}
+
+std::vector<ActionID> defaultQuickActions(const AdaptiveBarState& state)
+{
+    using enum ActionID;
+    const auto source = state.content.card.source;
+    if (source == AdaptiveBarRichCardSource::ScreenAnalysis)
+        return {Explain, GiveOptions, BestPractice};
+    if (source == AdaptiveBarRichCardSource::SessionStart) return {Explain, LearnMore, GiveOptions};
+    if (source || state.content.card.hasContent() || !state.plan.planTasks.empty())
+        return {Explain, BestPractice, GiveOptions};
+    return {};
 }
 
 }
@@ -219,6 +232,29 @@ QString activeChallengeRouteHelpText(const AdaptiveBarState& state)
     if (!title) return localized("Open challenges");
     return lines(localized("Manage focused challenge") + '\n' + *title,
         {&state.liveControl.activeChallengeDetailText});
+}
+
+Actions visibleQuickActions(const AdaptiveBarState& state)
+{
+    const AdaptiveBarLiveControlModel& live = state.liveControl;
+    if (state.plan.pendingQuickActionLabelText || !canSubmitTextPrompt(state)
+        || shouldShowSessionEndSurface(state) || live.isListening || live.isThinking
+        || live.isSearching)
+        return {};
+    Actions actions = state.plan.quickActions;
+    if (!live.isSpeaking) {
+        if (actions.empty())
+            for (const ActionID id : defaultQuickActions(state))
+                actions.push_back({id, labelText(id)});
+        const bool offersNext = !state.plan.planTasks.empty()
+            && state.content.card.source != AdaptiveBarRichCardSource::ScreenAnalysis;
+        if (offersNext
+            && std::ranges::find(actions, ActionID::Next, &GeminiLiveAdaptiveBarQuickAction::id)
+                == actions.end())
+            actions.push_back({ActionID::Next, labelText(ActionID::Next)});
+    }
+    if (actions.size() > 3) actions.resize(3);
+    return actions;
 }
 
 QString liveControlConnectedTitleText(const AdaptiveBarState& state)

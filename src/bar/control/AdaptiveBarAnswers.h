@@ -42,6 +42,9 @@ bool showsMinimizedProjectRouteControl(const AdaptiveBarState& state);
 QString currentProjectRouteHelpText(const AdaptiveBarState& state);
 QString activeChallengeRouteHelpText(const AdaptiveBarState& state);
 
+// The chips, at most three: the model's, or what suits the card.
+std::vector<GeminiLiveAdaptiveBarQuickAction> visibleQuickActions(const AdaptiveBarState& state);
+
 // The live session's controls
 QString liveControlConnectedTitleText(const AdaptiveBarState& state);
 bool usesGuidedSessionStartTitle(const AdaptiveBarState& state);

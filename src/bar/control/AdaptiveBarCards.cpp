@@ -1,7 +1,6 @@
 #include "AdaptiveBarCards.h"
 
 #include "AdaptiveBarAnswers.h"
-#include "AdaptiveBarQuickActions.h"
 #include "AdaptiveBarSurfaces.h"
 #include "base/Localized.h"
 
@@ -63,6 +62,15 @@ bool mayPlanReplaceCard(const AdaptiveBarRichCard& card)
 {
     return card.source ? card.source == Source::PlanTask || card.source == Source::SessionStart
                        : !card.hasContent();
+}
+
+bool showTask(AdaptiveBarState& state, qint64 index)
+{
+    if (index < 0 || index >= std::ssize(state.plan.planTasks)) return false;
+    state.plan.currentTaskIndex = index;
+    state.plan.isPlanRestoredForResume = false;
+    presentCurrentPlanTaskCard(state);
+    return true;
 }
 
 }
@@ -166,6 +174,45 @@ void returnToPlan(AdaptiveBarState& state)
     state.content.mode = Mode::RichCard;
     reveal(state);
     selectSurface(state, Kind::Plan);
+}
+
+bool showNextTask(AdaptiveBarState& state)
+{
+    return showTask(state, state.plan.currentTaskIndex + 1);
+}
+
+bool showPreviousTask(AdaptiveBarState& state)
+{
+    return showTask(state, state.plan.currentTaskIndex - 1);
+}
+
+bool jumpToTask(AdaptiveBarState& state, qint64 index)
+{
+    if (!showTask(state, index)) return false;
+    state.plan.isStepsExpanded = false;
+    return true;
+}
+
+void expand(AdaptiveBarState& state)
+{
+    AdaptiveBarContentModel& content = state.content;
+    if (content.mode != Mode::Minimized) return;
+    if (state.plan.isPlanRestoredForResume && !state.plan.planTasks.empty()) {
+        returnToPlan(state);
+        return;
+    }
+    if (const auto mode = expansionModeForMinimizedBar(state)) {
+        content.mode = *mode;
+    } else {
+        if (!canSubmitTextPrompt(state) || shouldShowSessionEndSurface(state)) return;
+        content.mode = Mode::RichCard; // empty, to be typed into
+        content.selectedSurface = AdaptiveBarSurfaceTab::Now;
+        content.unreadSurfaceTabs.erase(AdaptiveBarSurfaceTab::Now);
+        content.userSelectedSurface = false;
+        state.selectedSurfaceContentKind = std::nullopt;
+        closeMinimizedExtras(state);
+    }
+    reveal(state);
 }
 
 void presentSessionStartCard(

@@ -20,6 +20,13 @@ qsizetype currentPlanTaskIndex(
 // Writes the current task on the card.
 void presentCurrentPlanTaskCard(AdaptiveBarState& state);
 void returnToPlan(AdaptiveBarState& state);
+// These tell whether there was such a task.
+bool showNextTask(AdaptiveBarState& state);
+bool showPreviousTask(AdaptiveBarState& state);
+bool jumpToTask(AdaptiveBarState& state, qint64 index);
+
+// Opens the small bar with what it has to show.
+void expand(AdaptiveBarState& state);
 
 // Greets a session while the bar is minimized and has no plan.
 void presentSessionStartCard(AdaptiveBarState& state,

@@ -1,7 +1,6 @@
 #include "AdaptiveBarMeasurements.h"
 
 #include "AdaptiveBarAnswers.h"
-#include "AdaptiveBarQuickActions.h"
 
 namespace {
 

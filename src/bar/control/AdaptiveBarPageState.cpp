@@ -1,7 +1,6 @@
 #include "AdaptiveBarPageState.h"
 
 #include "AdaptiveBarAnswers.h"
-#include "AdaptiveBarQuickActions.h"
 #include "base/Localized.h"
 
 using Entries = std::vector<GeminiLiveTranscriptEntry>;
@@ -10,23 +9,6 @@ using Summary = GeminiLiveSessionSummaryState;
 using Tab = AdaptiveBarSurfaceTab;
 
 namespace {
-
-const char* statusName(GeminiLiveSessionStatus::Kind kind)
-{
-    switch (kind) {
-    case GeminiLiveSessionStatus::Failed:
-        return "failed";
-    case GeminiLiveSessionStatus::Disconnected:
-        return "disconnected";
-    case GeminiLiveSessionStatus::Connecting:
-        return "connecting";
-    case GeminiLiveSessionStatus::Connected:
-        return "connected";
-    case GeminiLiveSessionStatus::Stopping:
-        return "stopping";
-    }
-    return "";
-}
 
 const char* summaryStateName(Summary::Phase phase)
 {
@@ -74,7 +56,7 @@ Json listeningJson(const AdaptiveBarLiveControlModel& live)
 Json liveStatusJson(const AdaptiveBarState& state)
 {
     const AdaptiveBarLiveControlModel& live = state.liveControl;
-    return {{"status", statusName(live.liveSessionStatus.kind)},
+    return {{"status", toJson(live.liveSessionStatus.kind)},
         {"displayText", toJson(live.liveSessionStatus.titleText())},
         {"isEnabled", isLiveControlEnabled(state)},
         {"isMicrophoneMuted", live.isLiveMicrophoneMuted}, {"isLivePaused", live.isLivePaused},

@@ -1,7 +1,6 @@
 #include "AdaptiveBarSurfaces.h"
 
 #include "AdaptiveBarAnswers.h"
-#include "AdaptiveBarCards.h"
 #include "memory/TranscriptText.h"
 
 using Mode = AdaptiveBarMode;
@@ -58,28 +57,6 @@ void selectSurfaceByUser(AdaptiveBarState& state, Tab tab)
     state.content.unreadSurfaceTabs.erase(tab);
     state.content.userSelectedSurface = true;
     state.selectedSurfaceContentKind = currentSurfaceContentKind(state);
-}
-
-void expand(AdaptiveBarState& state)
-{
-    AdaptiveBarContentModel& content = state.content;
-    if (content.mode != Mode::Minimized) return;
-    if (state.plan.isPlanRestoredForResume && !state.plan.planTasks.empty()) {
-        returnToPlan(state);
-        return;
-    }
-    if (const auto mode = expansionModeForMinimizedBar(state)) {
-        content.mode = *mode;
-    } else {
-        if (!canSubmitTextPrompt(state) || shouldShowSessionEndSurface(state)) return;
-        content.mode = Mode::RichCard; // empty, to be typed into
-        content.selectedSurface = Tab::Now;
-        content.unreadSurfaceTabs.erase(Tab::Now);
-        content.userSelectedSurface = false;
-        state.selectedSurfaceContentKind = std::nullopt;
-        closeMinimizedExtras(state);
-    }
-    reveal(state);
 }
 
 void minimize(AdaptiveBarState& state)

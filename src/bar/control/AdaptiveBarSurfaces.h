@@ -17,7 +17,6 @@ void selectCurrentSurface(
     AdaptiveBarState& state, SurfaceSelection selection = SurfaceSelection::Ordinary);
 void selectSurfaceByUser(AdaptiveBarState& state, AdaptiveBarSurfaceTab tab);
 
-void expand(AdaptiveBarState& state);
 void minimize(AdaptiveBarState& state);
 void showMinimizedBar(AdaptiveBarState& state);
 void setMinimizedTextCollapsed(AdaptiveBarState& state, bool isCollapsed);

@@ -6,23 +6,6 @@ namespace {
 
 const QString blankLine = "\n\n";
 
-const char* nameOfStatus(GeminiLiveSessionStatus::Kind status)
-{
-    switch (status) {
-    case GeminiLiveSessionStatus::Failed:
-        return "failed";
-    case GeminiLiveSessionStatus::Disconnected:
-        return "disconnected";
-    case GeminiLiveSessionStatus::Connecting:
-        return "connecting";
-    case GeminiLiveSessionStatus::Connected:
-        return "connected";
-    case GeminiLiveSessionStatus::Stopping:
-        return "stopping";
-    }
-    return "";
-}
-
 QString debugTranscriptText(const LiveSessionState& state)
 {
     QStringList lines;
@@ -49,13 +32,12 @@ LiveContextDebugSnapshot liveContextDebugSnapshot(
     const QuillfernLiveProvider provider = state.liveProvider();
     const Json payload = makeClient(provider, setup)->setupPayload();
     const bool isHandsFree = state.listeningMode() == GeminiLiveListeningMode::HandsFree;
-    return {
-        .summaryFields = {{"Provider", modelTitleText(provider)},
-            {"Model", resolvedModelName(provider)}, {"Status", nameOfStatus(state.status().kind)},
-            {"Listening mode", isHandsFree ? "hands-free" : "push-to-talk"},
-            {"Activity detection", isHandsFree ? "server-automatic" : "client-managed"},
-            {"Response language", titleText(session.settings().resolvedResponseLanguage())},
-            {"Session context load state", state.sessionContextLoadStatusText()}},
+    return {.summaryFields = {{"Provider", modelTitleText(provider)},
+                {"Model", resolvedModelName(provider)}, {"Status", nameOf(state.status().kind)},
+                {"Listening mode", isHandsFree ? "hands-free" : "push-to-talk"},
+                {"Activity detection", isHandsFree ? "server-automatic" : "client-managed"},
+                {"Response language", titleText(session.settings().resolvedResponseLanguage())},
+                {"Session context load state", state.sessionContextLoadStatusText()}},
         .systemInstructionText =
             LiveContextDebugSnapshot::systemInstructionTextFrom(payload).value_or(
                 "No system instruction is available for the current provider."),

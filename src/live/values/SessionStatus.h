@@ -22,6 +22,14 @@ struct GeminiLiveSessionStatus {
     QString message;
 };
 
+template <>
+inline constexpr auto namesOf<GeminiLiveSessionStatus::Kind> =
+    std::to_array<Name<GeminiLiveSessionStatus::Kind>>({{GeminiLiveSessionStatus::Failed, "failed"},
+        {GeminiLiveSessionStatus::Disconnected, "disconnected"},
+        {GeminiLiveSessionStatus::Connecting, "connecting"},
+        {GeminiLiveSessionStatus::Connected, "connected"},
+        {GeminiLiveSessionStatus::Stopping, "stopping"}});
+
 // What a running session is doing just now.
 enum class GeminiLiveInteractionPhase {
     Idle,
