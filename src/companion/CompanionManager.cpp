@@ -211,6 +211,7 @@ void CompanionManager::forgetUser()
     m_session.settings().applySessionContext({});
     m_session.setupText().oneTimeOpeningPrefix = std::nullopt;
     m_bar.dismissSessionSummary();
+    m_bar.resetBarContent();
 }
 
 void CompanionManager::openProjectsWebPage() { ::openProjectsWebPage(); }

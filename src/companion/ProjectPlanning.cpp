@@ -37,6 +37,9 @@ Task<ProjectIntakeTurnResult> ProjectPlanning::requestProjectIntake(
 {
     const auto request = [this, turns, slots, stretchOptIn](
                              std::optional<QString> token, std::stop_token stop) {
+        if (!token)
+            throw ProjectPlanClientError(localized("Sign in again to personalize a project."),
+                {.statusCode = 401, .serverErrorCode = "supabase_access_token_required"});
         return m_intakes.sendProjectIntakeTurn(turns, slots, stretchOptIn, token,
             m_services.session.settings().resolvedResponseLanguage(), stop);
     };

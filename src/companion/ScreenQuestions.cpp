@@ -97,6 +97,7 @@ void ScreenQuestions::handleDeepScreenAnalysisRequest(
 
 void ScreenQuestions::cancelScreenAnalysisTasks()
 {
+    if (m_question.isRunning()) m_services.bar.clearScreenQuestionAnswerPreview(); // promises one
     m_question.cancel();
     m_refusal.cancel();
     if (m_carefulRead.isRunning()) {
@@ -267,6 +268,11 @@ void ScreenQuestions::finish(const Run& run, const GeminiContextTurnResult& resu
             {"latency_profile", run.usesResponsiveProfile ? "responsive" : "accurate"},
             {"trigger", toJson(triggerOf(requestID))}});
 
+    if (result.planPatch) {
+        // The plan is kept in a project: who has none yet gets one.
+        const QString title = result.planPatch->titleText.value_or(run.thread.titleText);
+        m_services.memory.projects.ensureActiveSelection(title, title, m_services.clock.now());
+    }
     m_services.projects.applyTurn(run.questionText, answer.answerText, result.contextPatch,
         result.planPatch, ChallengeSource::Kept);
     const Thread thread = refreshed(run.thread);
@@ -303,6 +309,8 @@ void ScreenQuestions::fail(const Run& run, const std::exception& error)
     if (const auto status = deepThinkingStatusCode(error)) properties["status_code"] = *status;
     m_services.analytics.capture("deep_thinking_failed", properties);
     if (!run.liveRequestID) return presentMessage(deepThinkingFailureMessage(error));
+    if (!m_services.session.screenAnalysis().isCurrent(*run.liveRequestID))
+        return m_services.bar.clearDeepThinkingProgress(progressKind);
     showProgress(run, Phase::Failed);
     answerModel(*run.liveRequestID,
         "Quillfern could not finish the careful screen read. Tell the user you could not read it "
@@ -347,7 +355,8 @@ void ScreenQuestions::fileEntry(const ScreenQuestionHistoryEntry& entry)
 
 void ScreenQuestions::showProgress(const Run& run, Phase phase)
 {
-    if (!run.liveRequestID) return;
+    if (!run.liveRequestID || !m_services.session.screenAnalysis().isCurrent(*run.liveRequestID))
+        return;
     m_services.bar.updateDeepThinkingProgressPhase(progressKind, phase);
     m_services.barWindows.show();
 }

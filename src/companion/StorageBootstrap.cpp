@@ -3,8 +3,8 @@
 using namespace std::chrono_literals;
 
 const std::vector<StorageBootstrap::Step> StorageBootstrap::steps = {
-    {"Failed to sync challenges", &StorageBootstrap::loadChallenges},
-    {"Failed to sync projects", &StorageBootstrap::loadProjects},
+    {"Failed to sync challenges", &StorageBootstrap::loadChallenges, true},
+    {"Failed to sync projects", &StorageBootstrap::loadProjects, true},
     {"Failed to sync server storage", &StorageBootstrap::loadSessionHistory},
     {"Failed to sync screen question history", &StorageBootstrap::loadScreenQuestions},
     {"Failed to sync server storage", &StorageBootstrap::loadWorkflowMemory},
@@ -16,6 +16,7 @@ void StorageBootstrap::start(AccountStorage& account)
 {
     stop();
     m_firstAttempt = {};
+    m_neededFirst = std::ranges::count(steps, true, &Step::isNeededFirst);
     isLoading.set(true);
     m_job.start([this, &account](std::stop_token stop) { return run(account, stop); });
 }
@@ -23,32 +24,30 @@ void StorageBootstrap::start(AccountStorage& account)
 void StorageBootstrap::stop()
 {
     m_job.cancel();
-    m_firstAttempt.resolve(false);
+    m_firstAttempt.resolve(true);
     if (isLoading()) isLoading.set(false);
 }
 
 Task<bool> StorageBootstrap::hasChallengesAndProjects(std::stop_token stop) const
 {
-    return m_firstAttempt.result(stop);
+    co_await m_firstAttempt.result(stop);
+    co_return m_neededFirst == 0;
 }
 
 Task<> StorageBootstrap::run(AccountStorage& account, std::stop_token stop)
 {
-    constexpr std::size_t neededFirst = 2;
     std::vector<Step> missing = steps;
     for (int attempt = 1;; ++attempt) {
         std::vector<Step> failed;
-        bool isComplete = true;
-        for (std::size_t index = 0; index < missing.size(); ++index) {
-            const Step& step = missing[index];
+        for (const Step& step : missing) {
+            if (!step.isNeededFirst) m_firstAttempt.resolve(true);
             try {
                 co_await (this->*step.load)(account, stop);
+                if (step.isNeededFirst) --m_neededFirst;
             } catch (const std::exception& error) {
                 if (attempt == 1) logStorageFailure(step.failureText, error);
                 if (isWorthRepeating(error)) failed.push_back(step);
-                isComplete = false;
             }
-            if (attempt == 1 && index + 1 == neededFirst) m_firstAttempt.resolve(isComplete);
         }
         missing = std::move(failed);
         if (missing.empty()) break;

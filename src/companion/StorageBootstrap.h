@@ -20,7 +20,8 @@ public:
     void start(AccountStorage& account);
     void stop();
 
-    // Waits for the first attempt to load challenges and projects. False when it failed.
+    // Waits for the first attempt to load challenges and projects. False as long as they are not
+    // all there.
     Task<bool> hasChallengesAndProjects(std::stop_token stop) const;
     PublishedBy<StorageBootstrap, bool> isLoading;
 
@@ -28,6 +29,7 @@ private:
     struct Step {
         const char* failureText;
         Task<> (StorageBootstrap::*load)(AccountStorage&, std::stop_token);
+        bool isNeededFirst = false; // challenges and projects
     };
     static const std::vector<Step> steps;
 
@@ -45,6 +47,7 @@ private:
     ChallengeStorage& m_challenges;
     SnapshotStorage& m_snapshots;
     Clock& m_clock;
-    Promise<bool> m_firstAttempt;
+    Promise<bool> m_firstAttempt; // is over
+    std::ptrdiff_t m_neededFirst = 1; // steps that are still to do
     TaskSlot m_job;
 };

@@ -1,4 +1,5 @@
 #include "ServiceGate.h"
+#include "bar/control/AdaptiveBarAnswers.h"
 #include "support/LiveCompanionStage.h"
 
 #include <gmock/gmock.h>
@@ -108,6 +109,8 @@ TEST_F(ConversationTest, TheNextUserFindsNothing)
     EXPECT_TRUE(companion.state().screenQuestionHistoryEntries().empty());
     EXPECT_EQ(companion.session().state().sessionContextText(), "");
     EXPECT_TRUE(stage->shown().plan.planTasks.empty());
+    EXPECT_FALSE(hasTranscriptContent(stage->shown())) << "what Ada said, or asked";
+    EXPECT_FALSE(expansionModeForMinimizedBar(stage->shown()));
     finish(*stage);
     for (const auto& request : gate.requests)
         EXPECT_FALSE(request.token == fromJson<QString>(bob["access_token"])
@@ -164,6 +167,19 @@ TEST_F(ConversationTest, AQuestionReachesBarHistoryAndProject)
     EXPECT_EQ(state.screenQuestionHistoryEntries().size(), 2);
 }
 
+TEST_F(ConversationTest, TheFirstPlanGetsAProject)
+{
+    const auto stage = program(gate.signIn("ada@example.org"));
+    stage->companion->askScreenQuestion("Make a plan for a small blog");
+    ASSERT_TRUE(stage->runUntil(
+        [&] { return !stage->companion->state().screenQuestionHistoryEntries().empty(); }));
+    const auto project = stage->projects().selectedProject();
+    ASSERT_TRUE(project);
+    EXPECT_EQ(project->title,
+        stage->companion->memory().workingContext.currentSnapshot().activePlan->titleText);
+    EXPECT_FALSE(stage->projects().planItemsForProject(project->id).empty());
+}
+
 TEST_F(ConversationTest, AnAnswerStaysInFrontOfThePlan)
 {
     const auto stage = program(gate.signIn("ada@example.org"));
@@ -196,6 +212,42 @@ TEST_F(ConversationTest, TheModelHasTheScreenRead)
     EXPECT_TRUE(history()[0].model.endsWith(" [model-delegated]"));
     EXPECT_FALSE(stage->shown().content.deepThinkingProgress);
     EXPECT_TRUE(stage->companion->canAskScreenQuestion());
+}
+
+TEST_F(ConversationTest, AReadingThatFailsAfterTheSessionShowsNothing)
+{
+    const auto stage = program(gate.signIn("ada@example.org"));
+    ASSERT_TRUE(startTalking(*stage));
+    stage->screen.listener->onJPEGFrame(stage->picture);
+    gate.refusedRoutes = {{"quillfern-api/context-turn", 500}};
+    gate.requests.clear();
+    ASSERT_TRUE(stage->companion->bar().sendComposerMessage("what's on my screen?"));
+    ASSERT_TRUE(stage->runUntil([&] {
+        return std::ranges::count(
+            gate.requests, "quillfern-api/context-turn", &ServiceGate::Request::route);
+    }));
+    stage->companion->session().stop();
+    ASSERT_TRUE(stage->runUntil([&] { return stage->companion->canAskScreenQuestion(); }));
+    EXPECT_FALSE(stage->shown().content.deepThinkingProgress);
+}
+
+TEST_F(ConversationTest, AChallengeLinkWorksAgainAfterAnOutage)
+{
+    const Json ada = gate.signIn("ada@example.org");
+    gate.network = ServiceGate::Network::Down;
+    LiveCompanionStage stage(ada, gate.address());
+    const auto isLoaded = [&] {
+        return runTask([&](std::stop_token stop) {
+            return stage.companion->storage().bootstrap().hasChallengesAndProjects(stop);
+        });
+    };
+    EXPECT_FALSE(isLoaded());
+    gate.network = ServiceGate::Network::Up;
+    ASSERT_TRUE(stage.runUntil([&] {
+        stage.run(1s);
+        return !stage.companion->storage().bootstrap().isLoading();
+    }));
+    EXPECT_TRUE(isLoaded());
 }
 
 }

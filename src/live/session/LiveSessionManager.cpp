@@ -284,6 +284,7 @@ void LiveSessionManager::clearSessionSummary()
     m_summarizer.cancel();
     m_state.latestSessionSummary.set(std::nullopt);
     m_state.sessionSummaryState.set({});
+    if (!m_state.isActive()) m_conversation.transcripts().reset();
 }
 
 // Stop

@@ -33,7 +33,7 @@ public:
     void stop();
     void endSessionWithSummary();
     void discardSession(); // leaves no trace in the history
-    void clearSessionSummary();
+    void clearSessionSummary(); // and what was said in a session that has ended
 
     void setLivePaused(bool isPaused);
     void setMicrophoneMuted(bool isMuted) { m_conversation.setMicrophoneMuted(isMuted); }
