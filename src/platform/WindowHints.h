@@ -19,7 +19,8 @@ void correctPosition(QWindow& window);
 // What the display itself shows in a part of the window that hasn't been painted yet.
 void fillUnpainted(const QWindow& window, const QColor& color);
 
-// Clicks elsewhere on the window go to what lies below it.
+// Clicks elsewhere on the window go to what lies below it. An area that is set before the window
+// manager manages the window has to be set again then. The area may be empty.
 void acceptClicksWithin(const QWindow& window, const QRect& area);
 
 // The window that has the keyboard, of whatever program, or 0.

@@ -33,6 +33,12 @@ QRect WebPanelWindow::panelGeometry() const { return geometry() - rim(); }
 
 void WebPanelWindow::setPanelGeometry(const QRect& panel) { setGeometry(panel + rim()); }
 
+void WebPanelWindow::setOpacity(double opacity)
+{
+    setWindowOpacity(opacity);
+    updateClickArea();
+}
+
 void WebPanelWindow::paintEvent(QPaintEvent*)
 {
     // A page needs a moment to fill a window that has grown, which would be a hole until then.
@@ -48,6 +54,7 @@ void WebPanelWindow::paintEvent(QPaintEvent*)
     if (std::exchange(m_isSettled, true)) return;
     correctPosition(*windowHandle());
     showOnAllDesktops(*windowHandle());
+    updateClickArea();
 }
 
 void WebPanelWindow::changeEvent(QEvent* event)
@@ -67,8 +74,14 @@ void WebPanelWindow::hideEvent(QHideEvent*)
 void WebPanelWindow::resizeEvent(QResizeEvent*)
 {
     m_host.setGeometry(rect());
-    // Clicks on the rim are meant for the windows that show through it.
-    acceptClicksWithin(*windowHandle(), rect() - rim());
+    updateClickArea();
+}
+
+// Clicks on the rim are meant for the windows that show through it.
+void WebPanelWindow::updateClickArea()
+{
+    if (!windowHandle()) return;
+    acceptClicksWithin(*windowHandle(), windowOpacity() > 0 ? rect() - rim() : QRect());
 }
 
 // Without a compositor the rim would be black.

@@ -23,6 +23,9 @@ public:
     QRect panelGeometry() const;
     void setPanelGeometry(const QRect& panel);
 
+    // From 0 to 1. A window that can't be seen takes no clicks.
+    void setOpacity(double opacity);
+
 private:
     void showEvent(QShowEvent*) override { m_isSettled = false; }
     void paintEvent(QPaintEvent*) override;
@@ -31,6 +34,7 @@ private:
     void moveEvent(QMoveEvent*) override { m_host.refreshHover(); }
     void resizeEvent(QResizeEvent*) override;
     void setHasRim(bool hasRim);
+    void updateClickArea();
     QMargins rim() const;
 
     WebPanelHost m_host;

@@ -135,6 +135,7 @@ void AdaptiveBarSideControls::paintEvent(QPaintEvent*)
     if (!std::exchange(m_isSettled, true)) {
         correctPosition(*windowHandle());
         showOnAllDesktops(*windowHandle());
+        updateClickArea();
     }
 
     QPainter painter(this);
@@ -164,5 +165,17 @@ void AdaptiveBarSideControls::resizeEvent(QResizeEvent*)
     const int height = area.height() / 2;
     m_toggle->setGeometry(area.x(), area.y(), area.width(), height);
     m_close->setGeometry(area.x(), area.y() + height, area.width(), height);
-    acceptClicksWithin(*windowHandle(), area);
+    updateClickArea();
+}
+
+void AdaptiveBarSideControls::setOpacity(double opacity)
+{
+    setWindowOpacity(opacity);
+    updateClickArea();
+}
+
+void AdaptiveBarSideControls::updateClickArea()
+{
+    if (windowHandle())
+        acceptClicksWithin(*windowHandle(), windowOpacity() > 0 ? panel() : QRect());
 }

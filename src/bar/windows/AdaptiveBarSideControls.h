@@ -17,6 +17,8 @@ public:
     void setPanelGeometry(const QRect& panel);
     // The rim has room for the shadow. Without a compositor it would be black.
     void setHasRim(bool hasRim);
+    // As WebPanelWindow does it.
+    void setOpacity(double opacity);
 
 private:
     class Button;
@@ -25,6 +27,7 @@ private:
     void paintEvent(QPaintEvent*) override;
     void resizeEvent(QResizeEvent*) override;
     QRect panel() const;
+    void updateClickArea();
 
     const QuillfernPalette& m_palette;
     std::unique_ptr<Button> m_toggle;

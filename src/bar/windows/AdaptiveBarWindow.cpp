@@ -43,9 +43,9 @@ AdaptiveBarWindow::AdaptiveBarWindow(const Services& services)
 
 void AdaptiveBarWindow::setOpacity(double opacity)
 {
-    for (QWidget* window : {static_cast<QWidget*>(&m_card), static_cast<QWidget*>(&m_strip),
-             static_cast<QWidget*>(&m_sideControls)})
-        window->setWindowOpacity(opacity);
+    m_card.setOpacity(opacity);
+    m_strip.setOpacity(opacity);
+    m_sideControls.setOpacity(opacity);
 }
 
 void AdaptiveBarWindow::follow(const AdaptiveBarState& state)

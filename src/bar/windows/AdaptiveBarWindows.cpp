@@ -26,12 +26,8 @@ Task<> AdaptiveBarWindows::fade(
     double toOpacity, std::chrono::milliseconds duration, std::stop_token stop)
 {
     if (!m_window) co_return;
-    constexpr std::chrono::milliseconds frame(16);
-    const double from = m_opacity;
-    const QDateTime start = m_services.clock.now();
-    for (auto time = frame; time < duration; time = m_services.clock.now() - start) {
-        setOpacity(from + (toOpacity - from) * double(time.count()) / double(duration.count()));
-        co_await m_services.clock.sleep(frame, stop);
-    }
-    setOpacity(toOpacity);
+    const auto show = [this, from = m_opacity, toOpacity](double progress) {
+        setOpacity(from + (toOpacity - from) * progress);
+    };
+    co_await m_services.clock.animate(duration, show, stop);
 }

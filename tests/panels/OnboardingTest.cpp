@@ -1,0 +1,341 @@
+#include "bar/windows/AdaptiveBarWindows.h"
+#include "panels/OnboardingPanelManager.h"
+#include "service/Service.h"
+#include "support/DesktopInput.h"
+#include "support/LiveCompanionStage.h"
+
+#include <QApplication>
+#include <QLabel>
+#include <QMessageBox>
+
+#include <gmock/gmock.h>
+
+using namespace std::chrono_literals;
+using Step = OnboardingStep;
+using Status = GeminiLiveSessionStatus;
+
+namespace {
+
+// Somebody new at a real desktop. The model is a stand-in, and time stands still.
+class OnboardingTest : public testing::Test {
+protected:
+    OnboardingTest()
+    {
+        qputenv("QUILLFERN_WEBSITE_BASE_URL", address.toString().toUtf8());
+        stage.settings.remove("hasCompletedGeminiLiveOnboarding");
+        auto services = stage.services();
+        services.makeBarWindows = [this](AdaptiveBarManager& bar) {
+            return std::make_unique<AdaptiveBarWindows>(AdaptiveBarWindow::Services{.manager = bar,
+                .engine = engine,
+                .appearance = appearance,
+                .palette = palette,
+                .clock = stage.clock});
+        };
+        stage.companion = nullptr;
+        stage.companion = std::make_unique<CompanionManager>(services);
+        stage.confirmsAtOnce = false;
+        onboarding.emplace(
+            PanelServices{.companion = *stage.companion,
+                .account = *stage.account,
+                .engine = engine,
+                .appearance = appearance,
+                .analytics = stage.analytics,
+                .notifications = stage.notifications,
+                .settings = stage.settings,
+                .clock = stage.clock},
+            [this] { ++completed; }, [this] { ++relaunched; });
+        stage.run();
+    }
+    ~OnboardingTest() override
+    {
+        onboarding.reset();
+        stage.run(); // the panel's window goes before its engine
+    }
+
+    void startCompositor()
+    {
+        picom.start("picom", {"--config", "/dev/null", "--backend", "xrender"});
+        ASSERT_TRUE(waitUntil([&] { return engine.compositor().isRunning(); }));
+    }
+
+    Json post(const QString& type, const Json& payload = Json::object())
+    {
+        Json answer;
+        QString failure = "no answer";
+        onboarding->page().handleWebPanelAction(
+            type, payload, WebPanelCompletion([&](QByteArray json, QString error) {
+                if (!json.isEmpty()) answer = parseJson(json);
+                failure = error;
+            }));
+        EXPECT_EQ(failure, "") << qPrintable(type);
+        return answer;
+    }
+    Json state() { return post("ready"); }
+    std::string step() { return state()["step"]; }
+    Json firstProject() { return state()["firstProject"]; }
+
+    void startFreeform() { post("startOnboardingFirstProject", {{"id", " freeform "}}); }
+    void confirmConnection()
+    {
+        if (stage.openClients > 0) stage.client->confirmation.resolve(true);
+    }
+    bool isComplete() { return stage.companion->state().hasCompletedOnboarding(); }
+
+    static std::vector<QWidget*> windows()
+    {
+        std::vector<QWidget*> visible;
+        for (QWidget* window : QApplication::topLevelWidgets())
+            if (window->isVisible()) visible.push_back(window);
+        return visible;
+    }
+    static OnboardingSpotlight* spotlight()
+    {
+        for (QWidget* window : windows())
+            if (auto* spotlight = dynamic_cast<OnboardingSpotlight*>(window)) return spotlight;
+        return nullptr;
+    }
+    static QMessageBox* alert()
+    {
+        return qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+    }
+    void expectNothingLeftBehind()
+    {
+        EXPECT_FALSE(spotlight());
+        for (const QWidget* window : windows()) EXPECT_EQ(window->windowOpacity(), 1);
+        const bool isLive = stage.companion->session().state().isActive();
+        const bool hasBar = stage.shown().position.isVisible;
+        EXPECT_TRUE(hasBar || !isLive) << "a session that nobody sees";
+        EXPECT_EQ(stage.microphone.isOn, isLive);
+    }
+
+    WebPanelEngine engine{PAGES, [](const QUrl&) { }};
+    Service service{":memory:"};
+    const QUrl address{QString("http://127.0.0.1:%1").arg(service.listen(0))};
+    const Json ada = service.signIn().newSession("ada@example.org");
+    Settings looks;
+    QuillfernAppearanceSettings appearance{looks};
+    const QuillfernPalette palette{looks};
+    LiveCompanionStage stage{ada, address};
+    int completed = 0;
+    int relaunched = 0;
+    std::optional<OnboardingPanelManager> onboarding;
+    Process picom;
+};
+
+TEST_F(OnboardingTest, EndsInASpotlightTheFirstTime)
+{
+    startCompositor();
+    onboarding->show(Step::Home);
+    EXPECT_EQ(step(), "firstSession");
+    startFreeform();
+    startFreeform(); // a double click
+    stage.run(100ms);
+    ASSERT_TRUE(spotlight());
+    EXPECT_TRUE(onboarding->isVisible());
+    stage.run(200ms);
+    EXPECT_FALSE(onboarding->isVisible());
+    EXPECT_TRUE(stage.shown().position.isVisible);
+    EXPECT_EQ(stage.status(), Status::Disconnected);
+    stage.run(300ms);
+    EXPECT_EQ(stage.status(), Status::Connecting);
+    EXPECT_EQ(spotlight()->windowOpacity(), 1);
+    stage.run(10s);
+    EXPECT_FALSE(isComplete());
+
+    confirmConnection();
+    stage.run(210ms);
+    EXPECT_TRUE(isComplete());
+    EXPECT_FALSE(stage.settings.flag("hasShownOnboardingAdaptivePanelReveal"));
+    stage.run(200ms);
+    EXPECT_NE(stage.shown().content.mode, AdaptiveBarMode::Minimized);
+    EXPECT_TRUE(stage.settings.flag("hasShownOnboardingAdaptivePanelReveal"));
+    stage.run(300ms);
+    expectNothingLeftBehind();
+    EXPECT_EQ(stage.status(), Status::Connected);
+    EXPECT_EQ(stage.projects().projects().size(), 1);
+    EXPECT_EQ(completed, 0);
+
+    // Whoever comes here again has seen the bar.
+    stage.companion->stopSession();
+    stage.run();
+    onboarding->show(Step::FirstSession);
+    stage.confirmsAtOnce = true;
+    startFreeform();
+    stage.run(50ms);
+    EXPECT_FALSE(onboarding->isVisible());
+    EXPECT_EQ(stage.status(), Status::Connected);
+    expectNothingLeftBehind();
+}
+
+TEST_F(OnboardingTest, LetsClicksThroughTheSpotlight)
+{
+    startCompositor();
+    struct : QWidget {
+        void mousePressEvent(QMouseEvent*) override { ++clicks; }
+        int clicks = 0;
+    } other;
+    other.setGeometry(0, 0, 1280, 800);
+    other.setStyleSheet("background: white");
+    other.show();
+    const QPoint place(200, 100);
+    ASSERT_TRUE(waitForColor(place, "white"));
+    clickAt(place);
+    EXPECT_TRUE(waitUntil([&] { return other.clicks == 1; }));
+
+    onboarding->show(Step::FirstSession);
+    startFreeform();
+    stage.run(1s);
+    EXPECT_TRUE(waitUntil([&] { return colorAt(place).lightness() < 110; }));
+    clickAt(place);
+    EXPECT_TRUE(waitUntil([&] { return other.clicks == 2; }));
+
+    picom.terminate();
+    EXPECT_TRUE(waitForColor(place, "white")) << "no black wall";
+    post("close");
+    stage.run();
+    EXPECT_TRUE(waitUntil([&] { return windows().size() == 1; }));
+    clickAt(other.geometry().center());
+    EXPECT_TRUE(waitUntil([&] { return other.clicks == 3; }));
+}
+
+TEST_F(OnboardingTest, TellsWhyASessionDidNotStart)
+{
+    stage.settings.set("hasShownOnboardingAdaptivePanelReveal", true);
+    onboarding->show(Step::FirstSession);
+    startFreeform();
+    stage.run();
+    EXPECT_TRUE(firstProject()["startingSessionID"] == "freeform");
+    stage.client->confirmation.fail(QuillfernLiveClientError(" <b>No</b> & never "));
+    stage.run();
+    ASSERT_TRUE(alert());
+    QString told;
+    for (const auto* label : alert()->findChildren<QLabel*>()) told += label->text() + '\n';
+    EXPECT_THAT(told.toStdString(), testing::HasSubstr("Live could not start"));
+    EXPECT_THAT(told.toStdString(), testing::HasSubstr("&lt;b&gt;No&lt;/b&gt; &amp; never"));
+    EXPECT_EQ(firstProject()["errorMessage"], "<b>No</b> & never");
+    EXPECT_EQ(firstProject()["startingSessionID"], Json());
+    EXPECT_FALSE(isComplete());
+
+    startFreeform();
+    stage.run(18s);
+    EXPECT_EQ(firstProject()["errorMessage"],
+        "Live took too long to start. Check your connection and try again.");
+
+    stage.companion->startLiveMode();
+    stage.run();
+    startFreeform();
+    EXPECT_EQ(firstProject()["errorMessage"],
+        "End the current Live session, then start your first project.");
+    stage.run();
+    EXPECT_TRUE(stage.companion->session().state().isActive()) << "it is left alone";
+}
+
+TEST_F(OnboardingTest, PreparesAGuidedProject)
+{
+    stage.settings.set("hasShownOnboardingAdaptivePanelReveal", true);
+    onboarding->show(Step::FirstSession);
+    const auto start = [&](const char* id) { post("startOnboardingFirstProject", {{"id", id}}); };
+    start("nonsense");
+    EXPECT_EQ(firstProject()["errorMessage"], "Choose a first project and try again.");
+    EXPECT_EQ(firstProject()["selectedSessionID"], Json());
+
+    service.http().addRule({.path = "/projects/claude-code-mac-setup.json", .status = 503});
+    start("claude-code-mac-setup");
+    ASSERT_TRUE(stage.runUntil([&] { return !state()["isStartingFirstProject"]; }));
+    EXPECT_EQ(
+        firstProject()["errorMessage"], "Quillfern could not load this guided project. Try again.");
+
+    // Stopped while it loads
+    for (const auto& stop : std::initializer_list<std::function<void()>>{
+             [&] { post("close"); }, [&] { post("moveBack"); }}) {
+        start("claude-code-mac-setup");
+        stage.run();
+        EXPECT_TRUE(state()["isStartingFirstProject"]);
+        stop();
+        stage.run();
+        EXPECT_FALSE(state()["isStartingFirstProject"]);
+        EXPECT_EQ(firstProject()["selectedSessionID"], "claude-code-mac-setup");
+        onboarding->show(Step::FirstSession);
+    }
+
+    start("claude-code-mac-setup");
+    ASSERT_TRUE(stage.runUntil([&] { return stage.status() == Status::Connecting; }));
+    EXPECT_EQ(stage.projects().selectedProject()->sourceSlug, "claude-code-mac-setup");
+    confirmConnection();
+    stage.run();
+    EXPECT_TRUE(isComplete());
+    EXPECT_FALSE(onboarding->isVisible());
+    EXPECT_EQ(stage.projects().projects().size(), 1);
+}
+
+TEST_F(OnboardingTest, StoppedAnywhereItLeavesNothingBehindAndWorksAgain)
+{
+    const struct {
+        const char* name;
+        std::function<void()> happen;
+    } interruptions[] = {
+        {"close", [&] { post("close"); }},
+        {"sign out", [&] { stage.companion->signOut(); }},
+        {"lost connection",
+            [&] {
+                if (stage.openClients == 0) return;
+                const QuillfernLiveClientError error("<b>Connection</b> lost");
+                if (stage.status() == Status::Connecting)
+                    stage.client->confirmation.fail(error);
+                else
+                    stage.model().onError(error);
+            }},
+        {"no answer", [&] { stage.run(19s); }},
+        {"second start", [&] { onboarding->show(Step::FirstSession); }},
+        {"session ended from the bar", [&] { stage.companion->stopSession(); }},
+    };
+    const struct {
+        std::chrono::milliseconds time;
+        bool isConnected;
+    } moments[] = {{0ms, false}, {150ms, false}, {400ms, false}, {700ms, false}, {5s, false},
+        {700ms, true}, {1000ms, true}};
+
+    for (const bool isComposed : {false, true}) {
+        if (isComposed) startCompositor();
+        for (const auto& [name, happen] : interruptions) {
+            for (const auto& [time, isConnected] : moments) {
+                SCOPED_TRACE(QString("%1 after %2 ms%3%4")
+                        .arg(name)
+                        .arg(time.count())
+                        .arg(isConnected ? ", connected" : "", isComposed ? ", composed" : "")
+                        .toStdString());
+                stage.settings.remove("hasShownOnboardingAdaptivePanelReveal");
+                stage.confirmsAtOnce = isConnected;
+                onboarding->show(Step::FirstSession);
+                startFreeform();
+                stage.run(time);
+                happen();
+                stage.run(20s);
+                expectNothingLeftBehind();
+                if (!isConnected) EXPECT_FALSE(stage.shown().position.isVisible);
+                if (alert()) alert()->close();
+
+                if (!stage.account->isGoogleSignedIn()) {
+                    EXPECT_EQ(step(), "signIn");
+                    stage.signIn(ada);
+                }
+                stage.companion->stopSession();
+                stage.companion->guidedProjects().hideAdaptiveBarForOnboarding();
+                stage.run();
+                stage.confirmsAtOnce = true;
+                onboarding->show(Step::FirstSession);
+                startFreeform();
+                stage.run(2s);
+                EXPECT_EQ(stage.status(), Status::Connected);
+                EXPECT_FALSE(onboarding->isVisible());
+                expectNothingLeftBehind();
+                stage.companion->stopSession();
+                stage.companion->guidedProjects().hideAdaptiveBarForOnboarding();
+                stage.run();
+                if (HasFailure()) return;
+            }
+        }
+    }
+}
+
+}
