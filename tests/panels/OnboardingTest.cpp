@@ -1,12 +1,15 @@
 #include "bar/windows/AdaptiveBarWindows.h"
 #include "panels/OnboardingPanelManager.h"
+#include "panels/PanelPlacement.h"
 #include "service/Service.h"
 #include "support/DesktopInput.h"
 #include "support/LiveCompanionStage.h"
 
 #include <QApplication>
+#include <QDesktopServices>
 #include <QLabel>
 #include <QMessageBox>
+#include <QTextBrowser>
 
 #include <gmock/gmock.h>
 
@@ -23,6 +26,19 @@ protected:
     {
         qputenv("QUILLFERN_WEBSITE_BASE_URL", address.toString().toUtf8());
         stage.settings.remove("hasCompletedGeminiLiveOnboarding");
+        makeProgram();
+    }
+    ~OnboardingTest() override
+    {
+        onboarding.reset();
+        stage.run(); // the panel's window goes before its engine
+    }
+
+    // Starts it anew
+    void makeProgram()
+    {
+        onboarding.reset();
+        stage.run();
         auto services = stage.services();
         services.makeBarWindows = [this](AdaptiveBarManager& bar) {
             return std::make_unique<AdaptiveBarWindows>(AdaptiveBarWindow::Services{.manager = bar,
@@ -45,11 +61,6 @@ protected:
                 .clock = stage.clock},
             [this] { ++completed; }, [this] { ++relaunched; });
         stage.run();
-    }
-    ~OnboardingTest() override
-    {
-        onboarding.reset();
-        stage.run(); // the panel's window goes before its engine
     }
 
     void startCompositor()
@@ -88,6 +99,14 @@ protected:
             if (window->isVisible()) visible.push_back(window);
         return visible;
     }
+    static QRect panel()
+    {
+        for (QWidget* window : windows())
+            if (auto* panel = dynamic_cast<WebPanelWindow*>(window);
+                panel && panel->panelGeometry().width() >= 380)
+                return panel->panelGeometry();
+        return {};
+    }
     static OnboardingSpotlight* spotlight()
     {
         for (QWidget* window : windows())
@@ -108,7 +127,8 @@ protected:
         EXPECT_EQ(stage.microphone.isOn, isLive);
     }
 
-    WebPanelEngine engine{PAGES, [](const QUrl&) { }};
+    // No page takes part: it would report the height of its contents.
+    WebPanelEngine engine{"/nowhere", [](const QUrl&) { }};
     Service service{":memory:"};
     const QUrl address{QString("http://127.0.0.1:%1").arg(service.listen(0))};
     const Json ada = service.signIn().newSession("ada@example.org");
@@ -121,6 +141,78 @@ protected:
     std::optional<OnboardingPanelManager> onboarding;
     Process picom;
 };
+
+TEST_F(OnboardingTest, LeadsThroughItsSteps)
+{
+    EXPECT_EQ(step(), "promise") << "somebody is signed in, though no panel is open";
+    EXPECT_TRUE(stage.companion->isStarted());
+    onboarding->show();
+    post("moveForward");
+    EXPECT_EQ(step(), "role");
+    post("moveForward");
+    EXPECT_EQ(step(), "role") << "none is chosen";
+
+    const auto submit = [&](const char* role, const QString& detail) {
+        post("submitOnboardingRole", {{"roleId", role}, {"otherDetail", toJson(detail)}});
+        return state()["userRole"];
+    };
+    EXPECT_EQ(submit("Design", "")["selectedRoleId"], Json());
+    EXPECT_EQ(submit("other", " \n")["selectedRoleId"], Json());
+    EXPECT_EQ(submit("other", " " + QString(200, 'x'))["otherDetail"], std::string(160, 'x'));
+    EXPECT_EQ(step(), "screenAccess");
+    EXPECT_EQ(submit(" design ", "")["selectedRoleId"], "other") << "not on another page";
+    post("moveBack");
+    EXPECT_EQ(
+        submit(" design ", "ignored"), Json({{"selectedRoleId", "design"}, {"otherDetail", ""}}));
+    post("moveForward");
+    post("moveForward");
+    EXPECT_EQ(step(), "firstSession");
+    post("moveForward");
+    post("startQuickSession");
+    stage.run();
+    EXPECT_EQ(step(), "firstSession");
+    EXPECT_TRUE(onboarding->isVisible());
+
+    post("betaSignOut");
+    stage.run();
+    EXPECT_EQ(step(), "signIn");
+    post("moveForward");
+    EXPECT_EQ(step(), "signIn");
+    stage.signIn(ada);
+    EXPECT_EQ(step(), "promise");
+    post("quitAndReopen");
+    EXPECT_EQ(relaunched, 1);
+}
+
+TEST_F(OnboardingTest, AsksForWhatIsMissing)
+{
+    stage.settings.remove("hasScreenContentPermission");
+    stage.settings.remove("example.quillfern.hasPreviouslyConfirmedScreenRecordingPermission");
+    stage.permissions.mayWatchKeys = false;
+    makeProgram();
+    onboarding->show(Step::FirstSession);
+    startFreeform();
+    EXPECT_EQ(step(), "screenAccess");
+    const QRect screen = screenUnderPointer();
+    EXPECT_LT(panel().right(), screen.right() - 100);
+    post("requestPermission", {{"kind", "screenContent"}});
+    EXPECT_EQ(state()["permissions"]["isRequestingScreenContent"], true);
+    stage.run(1s);
+    EXPECT_EQ(state()["permissions"]["screenContent"], true);
+    EXPECT_EQ(panel().right(), screen.right() - 24);
+    post("resize", {{"height", 500.2}});
+    stage.run(1s);
+    EXPECT_EQ(panel().height(), 501);
+    EXPECT_EQ(panel().right(), screen.right() - 24);
+
+    startFreeform();
+    post("moveForward");
+    EXPECT_EQ(step(), "microphone");
+    EXPECT_EQ(state()["canMoveForward"], false);
+    stage.permissions.mayWatchKeys = true;
+    stage.run(1s);
+    EXPECT_EQ(state()["canMoveForward"], true);
+}
 
 TEST_F(OnboardingTest, EndsInASpotlightTheFirstTime)
 {
@@ -266,6 +358,27 @@ TEST_F(OnboardingTest, PreparesAGuidedProject)
     EXPECT_TRUE(isComplete());
     EXPECT_FALSE(onboarding->isVisible());
     EXPECT_EQ(stage.projects().projects().size(), 1);
+}
+
+TEST_F(OnboardingTest, EndsWithTheTemplates)
+{
+    QTextBrowser browser;
+    QDesktopServices::setUrlHandler("http", &browser, "setSource");
+    onboarding->show(Step::Promise);
+    post("browseTemplates");
+    stage.run();
+    EXPECT_FALSE(isComplete());
+    onboarding->show(Step::FirstSession);
+    post("startOnboardingFirstProject", {{"id", "claude-code-mac-setup"}});
+    post("browseTemplates");
+    stage.run(1s);
+    QDesktopServices::unsetUrlHandler("http");
+    EXPECT_EQ(browser.source().path(), "/projects");
+    EXPECT_EQ(firstProject()["selectedSessionID"], Json());
+    EXPECT_TRUE(isComplete());
+    EXPECT_FALSE(onboarding->isVisible());
+    expectNothingLeftBehind();
+    EXPECT_TRUE(stage.projects().projects().empty());
 }
 
 TEST_F(OnboardingTest, StoppedAnywhereItLeavesNothingBehindAndWorksAgain)
