@@ -127,6 +127,7 @@ void CompanionAppDelegate::quit()
 {
     if (m_ending.isRunning()) return;
     m_instance.stopListening(); // a further start waits for our end, and then starts itself
+    m_panels.close();
     m_ending.start([this](std::stop_token stop) -> Task<> {
         co_await m_companion.finish(stop);
         QCoreApplication::quit();

@@ -11,6 +11,7 @@ CompanionPanels::CompanionPanels(const Services& services)
           .showOnboarding = [this](OnboardingStep step) { showOnboarding(step); },
           .showHistory = [](HistoryPanelTab) {},
           .showChallenges = [] {}})
+    , m_onboarding(m_services, [this] { m_menuBar.showPanel(); }, services.quitAndReopen)
 {
     m_shortcutOwner.setAttribute(Qt::WA_DontShowOnScreen);
     m_shortcutOwner.show();
@@ -33,13 +34,23 @@ void CompanionPanels::showAtLaunch()
 
 void CompanionPanels::showLaunchSurface()
 {
-    if (const auto step = onboardingStep())
-        showOnboarding(*step);
-    else
-        m_menuBar.showPanel();
+    const auto step = onboardingStep();
+    if (!step) return m_menuBar.showPanel();
+    if (m_onboarding.isVisible()) return m_onboarding.show(); // at the page where the user is
+    showOnboarding(*step);
 }
 
-void CompanionPanels::showOnboarding(OnboardingStep) { m_menuBar.hidePanel(); }
+void CompanionPanels::showOnboarding(OnboardingStep step)
+{
+    m_menuBar.hidePanel();
+    m_onboarding.show(step);
+}
+
+void CompanionPanels::close()
+{
+    m_menuBar.hidePanel();
+    m_onboarding.close();
+}
 
 void CompanionPanels::handle(const LaunchRequest& request)
 {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "panels/MenuBarPanelManager.h"
+#include "panels/OnboardingPanelManager.h"
 #include "platform/SingleInstance.h"
 
 #include <QShortcut>
@@ -21,6 +22,8 @@ public:
     void showAtLaunch();
     // A further start of the program, or a link.
     void handle(const LaunchRequest& request);
+    // For the end of the program
+    void close();
 
 private:
     std::optional<OnboardingStep> onboardingStep() const;
@@ -29,6 +32,7 @@ private:
 
     const PanelServices m_services;
     MenuBarPanelManager m_menuBar;
+    OnboardingPanelManager m_onboarding;
     QWidget m_shortcutOwner; // a shortcut works only while its widget is shown
     QShortcut m_settingsShortcut{QKeySequence("Ctrl+,"), &m_shortcutOwner};
 };

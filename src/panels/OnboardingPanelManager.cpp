@@ -95,30 +95,24 @@ void OnboardingPanelManager::movePanelAside()
     if (!m_panel.isVisible()) return;
     m_anchor = OnboardingAnchor::RightEdge;
     const QRect screen = screenOf(m_panel.geometry());
-    movePanelTo(onboardingPanelAside(screen, m_panel.geometry(), panelSize(screen)), 220ms);
+    const QRect aside = onboardingPanelAside(screen, m_panel.geometry(), panelSize(screen));
+    const auto place = [this, aside, from = m_panel.geometry().topLeft()](double progress) {
+        m_panel.setGeometry({from + (aside.topLeft() - from) * progress, aside.size()});
+    };
+    m_movement.start([this, place](std::stop_token stop) {
+        return m_services.clock.animate(220ms, place, stop);
+    });
 }
 
+// At once, for the page can't follow a size that changes with each frame.
 void OnboardingPanelManager::resizePanelToContent()
 {
     if (!m_panel.isVisible()) return;
     const QRect screen = screenOf(m_panel.geometry());
     const QSize size = panelSize(screen);
     if (size == m_panel.geometry().size()) return;
-    movePanelTo(resizedOnboardingPanel(screen, m_panel.geometry(), size, m_anchor), 280ms);
-}
-
-void OnboardingPanelManager::movePanelTo(const QRect& geometry, std::chrono::milliseconds duration)
-{
-    const auto place = [this, from = m_panel.geometry(), geometry](double progress) {
-        const auto between = [progress](int start, int end) {
-            return start + qRound((end - start) * progress);
-        };
-        m_panel.setGeometry({between(from.x(), geometry.x()), between(from.y(), geometry.y()),
-            between(from.width(), geometry.width()), between(from.height(), geometry.height())});
-    };
-    m_movement.start([this, place, duration](std::stop_token stop) {
-        return m_services.clock.animate(duration, place, stop);
-    });
+    m_movement.cancel();
+    m_panel.setGeometry(resizedOnboardingPanel(screen, m_panel.geometry(), size, m_anchor));
 }
 
 // This desktop tells nobody when something is granted.

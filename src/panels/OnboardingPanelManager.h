@@ -39,7 +39,6 @@ private:
 
     QSize panelSize(const QRect& screen) const;
     void resizePanelToContent();
-    void movePanelTo(const QRect& geometry, std::chrono::milliseconds duration);
     OnboardingPageState pageState() const;
 
     const PanelServices m_services;
