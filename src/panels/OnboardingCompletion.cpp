@@ -3,6 +3,7 @@
 #include "PanelPlacement.h"
 #include "bar/windows/AdaptiveBarDisplays.h"
 #include "base/Localized.h"
+#include "base/Text.h"
 
 #include <QGuiApplication>
 #include <QMessageBox>
@@ -144,6 +145,19 @@ void OnboardingCompletion::takeBack()
     });
 }
 
+// As the pages look
+static QString alertStyle(const QuillfernPalette& colors)
+{
+    return fillFormat("* { background: %@; color: %@; font: 14px Lato, Carlito, sans-serif }"
+                      "#qt_msgbox_label, #qt_msgbox_informativelabel { min-width: 300px }"
+                      "#qt_msgbox_label { font-weight: 600 }"
+                      "QPushButton { background: %@; border: 2px solid %@; border-radius: 8px;"
+                      " padding: 5px 16px }"
+                      "QPushButton:focus { border-color: %@ }",
+        {colors.background().name(), colors.primaryText().name(), colors.surface().name(),
+            colors.surface().name(), colors.blue().name()});
+}
+
 void OnboardingCompletion::presentLiveStartFailureAlert(const QString& message)
 {
     auto* alert = new QMessageBox(QMessageBox::NoIcon, "Quillfern",
@@ -152,5 +166,6 @@ void OnboardingCompletion::presentLiveStartFailureAlert(const QString& message)
     alert->setInformativeText(
         Qt::convertFromPlainText(message, Qt::WhiteSpaceNormal)); // it may come from outside
     alert->addButton(localized("OK"), QMessageBox::AcceptRole);
+    alert->setStyleSheet(alertStyle(QuillfernPalette(m_services.settings)));
     alert->open();
 }
