@@ -3,6 +3,7 @@
 #include <cstdint>
 
 class QColor;
+class QPoint;
 class QRect;
 class QWindow;
 
@@ -14,7 +15,8 @@ void showOnAllDesktops(const QWindow& window);
 
 // Qt may have asked for the window's position while the window manager was still placing it, and
 // would then misplace menus and move the window wrongly.
-void correctPosition(QWindow& window);
+// `wanted` is where the program has put it last, in the coordinates of its windows.
+void correctPosition(const QWindow& window, QPoint wanted);
 
 // What the display itself shows in a part of the window that hasn't been painted yet.
 void fillUnpainted(const QWindow& window, const QColor& color);

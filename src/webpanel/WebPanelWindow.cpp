@@ -31,7 +31,12 @@ void WebPanelWindow::leaveKeyboardToOthers()
 
 QRect WebPanelWindow::panelGeometry() const { return geometry() - rim(); }
 
-void WebPanelWindow::setPanelGeometry(const QRect& panel) { setGeometry(panel + rim()); }
+void WebPanelWindow::setPanelGeometry(const QRect& panel)
+{
+    const QRect window = panel + rim();
+    m_place = window.topLeft();
+    setGeometry(window);
+}
 
 void WebPanelWindow::setOpacity(double opacity)
 {
@@ -52,7 +57,7 @@ void WebPanelWindow::paintEvent(QPaintEvent*)
     fillUnpainted(*windowHandle(), m_hasRim ? QColor(Qt::transparent) : m_host.paper());
 
     if (std::exchange(m_isSettled, true)) return;
-    correctPosition(*windowHandle());
+    correctPosition(*windowHandle(), m_place);
     showOnAllDesktops(*windowHandle());
     updateClickArea();
 }

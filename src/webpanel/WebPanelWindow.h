@@ -39,6 +39,7 @@ private:
 
     WebPanelHost m_host;
     bool m_hasRim = true;
+    QPoint m_place; // where it was put last
     bool m_isSettled = false;
     std::optional<BorrowedKeyboard> m_borrowedKeyboard;
     Observation m_compositorObservation;

@@ -113,7 +113,9 @@ void AdaptiveBarSideControls::follow(const AdaptiveBarState& state)
 void AdaptiveBarSideControls::setPanelGeometry(const QRect& panel)
 {
     const int rim = m_hasRim ? rimWidth : 0;
-    setGeometry(panel.adjusted(-rim, -rim, rim, rim));
+    const QRect window = panel.adjusted(-rim, -rim, rim, rim);
+    m_place = window.topLeft();
+    setGeometry(window);
 }
 
 void AdaptiveBarSideControls::setHasRim(bool hasRim)
@@ -133,7 +135,7 @@ QRect AdaptiveBarSideControls::panel() const
 void AdaptiveBarSideControls::paintEvent(QPaintEvent*)
 {
     if (!std::exchange(m_isSettled, true)) {
-        correctPosition(*windowHandle());
+        correctPosition(*windowHandle(), m_place);
         showOnAllDesktops(*windowHandle());
         updateClickArea();
     }

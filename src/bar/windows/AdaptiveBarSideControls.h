@@ -33,5 +33,6 @@ private:
     std::unique_ptr<Button> m_toggle;
     std::unique_ptr<Button> m_close;
     bool m_hasRim = true;
+    QPoint m_place; // where it was put last
     bool m_isSettled = false;
 };

@@ -26,8 +26,7 @@ Task<> AdaptiveBarWindows::fade(
     double toOpacity, std::chrono::milliseconds duration, std::stop_token stop)
 {
     if (!m_window) co_return;
-    const auto show = [this, from = m_opacity, toOpacity](double progress) {
-        setOpacity(from + (toOpacity - from) * progress);
-    };
+    const auto show = [this, from = m_opacity, toOpacity](
+                          double progress) { setOpacity(from + (toOpacity - from) * progress); };
     co_await m_services.clock.animate(duration, show, stop);
 }

@@ -19,19 +19,16 @@ void showOnAllDesktops(const QWindow& window)
         {allDesktops, fromApplication});
 }
 
-void correctPosition(QWindow& window)
+void correctPosition(const QWindow& window, QPoint wanted)
 {
     xcb_connection_t* connection = displayConnection();
     if (!connection) return;
-    const auto request = xcb_translate_coordinates(
-        connection, xcb_window_t(window.winId()), rootWindow(connection), 0, 0);
-    const XcbReply<xcb_translate_coordinates_reply_t> reply(
-        xcb_translate_coordinates_reply(connection, request, nullptr));
-    if (!reply) return;
+    // The answer is the position, also where nothing changes. Qt would not even ask.
     const QPoint origin = window.screen()->geometry().topLeft();
-    const QPoint position =
-        (QPoint(reply->dst_x, reply->dst_y) - origin) / window.devicePixelRatio() + origin;
-    if (position != window.position()) window.setPosition(position);
+    const QPoint place = (wanted - origin) * window.devicePixelRatio() + origin;
+    const uint32_t values[] = {uint32_t(place.x()), uint32_t(place.y())};
+    xcb_configure_window(connection, xcb_window_t(window.winId()),
+        XCB_CONFIG_WINDOW_X | XCB_CONFIG_WINDOW_Y, values);
 }
 
 void fillUnpainted(const QWindow& window, const QColor& color)

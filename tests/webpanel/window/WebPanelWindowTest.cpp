@@ -214,3 +214,18 @@ TEST_F(WebPanelWindowTest, ShowsItsPaperWhereThePageIsNotPaintedYet)
         EXPECT_TRUE(waitForColor({21, 21}, isComposed ? "steelblue" : "#f1f0e9"));
     }
 }
+
+// The window manager is still placing the window when it is moved.
+TEST_F(WebPanelWindowTest, StandsWhereItWasMovedLast)
+{
+    const QRect moved(100, 500, 400, 200);
+    for (int time = 0; time < 10; ++time) {
+        window.hide();
+        window.setPanelGeometry(panel);
+        window.show();
+        window.setPanelGeometry(moved);
+        EXPECT_TRUE(waitForColor(moved.topRight() + QPoint(-30, 100), "#f1f0e9"));
+        EXPECT_TRUE(waitForColor(panel.topRight() + QPoint(-30, 30), "steelblue"));
+        EXPECT_TRUE(waitUntil([&] { return window.panelGeometry() == moved; }));
+    }
+}
