@@ -41,17 +41,16 @@ void BetaAccessManager::signInWithGoogle()
 {
     if (isValidating()) return;
     validationErrorMessage.set(std::nullopt);
-    const auto fail = [this](const char* key, const char* text) {
-        validationErrorMessage.set(localized(key, text));
-    };
+    const auto fail = [this](const QString& text) { validationErrorMessage.set(text); };
     if (!m_configuration.publishableKey)
-        return fail("beta.error.supabase_publishable_key_required",
-            "Supabase publishable key is not configured.");
+        return fail(localized("beta.error.supabase_publishable_key_required",
+            "Supabase publishable key is not configured."));
     if (!m_configuration.authURL)
-        return fail("google_login.error.auth_not_configured", "Google sign-in is not configured.");
+        return fail(localized(
+            "google_login.error.auth_not_configured", "Google sign-in is not configured."));
     if (!m_configuration.redirectURL)
-        return fail("google_login.error.redirect_not_configured",
-            "Google sign-in redirect is not configured.");
+        return fail(localized("google_login.error.redirect_not_configured",
+            "Google sign-in redirect is not configured."));
 
     m_hasSignedOut = false;
     isValidating.set(true);

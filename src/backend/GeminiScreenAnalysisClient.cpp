@@ -106,7 +106,7 @@ Task<GeminiScreenAnalysisResult> GeminiScreenAnalysisClient::analyze(
         co_return co_await analyzeDirectly(body, question.responseLanguage, stop);
     co_return fromJson<GeminiScreenAnalysisResult>(
         co_await send(m_backend.request("gemini-screen-analysis", accessToken, toJson(body)),
-            "Deep Thinking request", stop));
+            localizable("Deep Thinking request"), stop));
 }
 
 Task<GeminiScreenAnalysisResult> GeminiScreenAnalysisClient::analyzeDirectly(
@@ -120,7 +120,7 @@ Task<GeminiScreenAnalysisResult> GeminiScreenAnalysisClient::analyzeDirectly(
                           .headers = {{"x-goog-api-key", m_localGeminiAPIKey->toUtf8()},
                               {"Content-Type", "application/json"}},
                           .body = jsonText(directBody(question, language))},
-            "Direct Deep Thinking request", stop);
+            localizable("Direct Deep Thinking request"), stop);
     auto result = fromJson<GeminiScreenAnalysisResult>(parseJson(answerText(reply).toUtf8()));
     result.model = m_directModel;
     co_return result;

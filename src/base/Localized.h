@@ -12,6 +12,9 @@ QString localized(const QString& key, const QString& english);
 QString localizedFormat(const QString& text, const QStringList& values);
 QString localizedFormat(const QString& key, const QString& english, const QStringList& values);
 
+// Marks a text that is handed to the functions above by others, so that it gets its translation.
+constexpr const char* localizable(const char* text) { return text; }
+
 // The translations of one language, to be installed in the application object.
 class StringTable : public QTranslator {
 public:

@@ -9,19 +9,20 @@ using ClientError = GeminiScreenAnalysisClientError;
 
 static std::optional<QString> serverErrorMessage(const QString& code)
 {
-    static const QString noImage = "Quillfern could not capture a current screen image. Try again.";
+    static const QString noImage =
+        localizable("Quillfern could not capture a current screen image. Try again.");
     static const QString unreadable =
-        "Quillfern could not read the Deep Thinking answer. Try again.";
+        localizable("Quillfern could not read the Deep Thinking answer. Try again.");
     static const std::map<QString, QString> messages{
-        {"prompt_required", "Enter a question about the current screen."},
+        {"prompt_required", localizable("Enter a question about the current screen.")},
         {"unsupported_image_type", noImage},
         {"image_data_required", noImage},
         {"image_data_too_large", noImage},
         {"invalid_image_data", noImage},
-        {"gemini_upstream", "Deep Thinking is temporarily unavailable. Try again."},
+        {"gemini_upstream", localizable("Deep Thinking is temporarily unavailable. Try again.")},
         {"invalid_gemini_response", unreadable},
         {"invalid_structured_output", unreadable},
-        {"empty_gemini_response", "Deep Thinking returned no answer. Try again."},
+        {"empty_gemini_response", localizable("Deep Thinking returned no answer. Try again.")},
     };
     const auto found = messages.find(code);
     return found == messages.end() ? std::nullopt : std::optional(localized(found->second));

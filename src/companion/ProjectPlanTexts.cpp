@@ -32,20 +32,23 @@ QString detailText(QStringList paragraphs, const Verification& verification)
 
 std::optional<QString> serverErrorMessage(const QString& code)
 {
-    static const QString noRoute =
+    static const QString noRoute = localizable(
         "Project planning is not available on the current API. Deploy the latest quillfern-api or "
-        "switch to the local API.";
-    static const QString noSources = "Quillfern could not check current sources. Try again.";
-    static const QString unreadable = "Quillfern could not read the project plan. Try again.";
+        "switch to the local API.");
+    static const QString noSources =
+        localizable("Quillfern could not check current sources. Try again.");
+    static const QString unreadable =
+        localizable("Quillfern could not read the project plan. Try again.");
     static const std::map<QString, QString> messages{
-        {"goal_required", "Describe what you want to build or achieve."},
-        {"background_required", "Describe your starting point."},
+        {"goal_required", localizable("Describe what you want to build or achieve.")},
+        {"background_required", localizable("Describe your starting point.")},
         {"project_plan_route_not_found", noRoute},
         {"route_not_found", noRoute},
-        {"openai_realtime_search_not_configured", "Project planning search is not configured."},
+        {"openai_realtime_search_not_configured",
+            localizable("Project planning search is not configured.")},
         {"web_search_failed", noSources},
         {"web_search_invalid_response", noSources},
-        {"gemini_upstream", "Project planning is temporarily unavailable. Try again."},
+        {"gemini_upstream", localizable("Project planning is temporarily unavailable. Try again.")},
         {"invalid_gemini_response", unreadable},
         {"empty_gemini_response", unreadable},
         {"invalid_structured_output", unreadable},

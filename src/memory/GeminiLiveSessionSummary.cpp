@@ -1,5 +1,6 @@
 #include "GeminiLiveSessionSummary.h"
 
+#include "base/Localized.h"
 #include "base/Text.h"
 #include "memory/GeminiLiveWorkflowMemoryStore.h"
 
@@ -57,8 +58,9 @@ QString GeminiLiveSessionSummary::displayText() const
 {
     QStringList lines{titleText};
     if (!summaryText.isEmpty()) lines << "" << summaryText;
-    for (const auto& [heading, items] : {std::pair("Done", &completedItems),
-             {"Decisions", &decisions}, {"Blockers", &blockers}, {"Next", &nextSteps}}) {
+    for (const auto& [heading, items] :
+        {std::pair(localizable("Done"), &completedItems), {localizable("Decisions"), &decisions},
+            {localizable("Blockers"), &blockers}, {localizable("Next"), &nextSteps}}) {
         if (items->isEmpty()) continue;
         lines << "" << localized(heading);
         for (const QString& item : *items) lines += "- " + item;

@@ -167,8 +167,9 @@ QString planListing(const Items& items)
     for (const Item& item : items | std::views::take(limit))
         lines.append("- [" + nameOf(item.status) + "] " + item.title);
     if (items.size() > limit)
-        lines.append(filled("- ... %d more items", {QString::number(items.size() - limit)}));
-    return filled("Current plan:\n%@", {lines.join('\n')});
+        lines.append(
+            filled(localizable("- ... %d more items"), {QString::number(items.size() - limit)}));
+    return filled(localizable("Current plan:\n%@"), {lines.join('\n')});
 }
 
 }
@@ -270,8 +271,8 @@ QString planProgressText(const QuillfernProjectStore& store, QUuid projectID)
     const auto complete = std::ranges::count_if(items, [](const Item& item) {
         return item.status == Status::Done || item.status == Status::Skipped;
     });
-    return filled(
-        "%d of %d plan items complete", {QString::number(complete), QString::number(items.size())});
+    return filled(localizable("%d of %d plan items complete"),
+        {QString::number(complete), QString::number(items.size())});
 }
 
 std::optional<QuillfernProjectMessage> recordPlanUpdate(
@@ -302,19 +303,22 @@ std::optional<QuillfernProjectMessage> recordPlanUpdate(
         text = localized("Cleared the current plan.");
     } else if (previous.empty()) {
         event = "plan_created";
-        text = filled("Created plan: %@", {planTitle});
+        text = filled(localizable("Created plan: %@"), {planTitle});
     } else if (!done.empty()) {
         event = "plan_items_completed";
-        text = itemSentence("Checked off: %@", "Checked off %d items: %@", done);
+        text = itemSentence(
+            localizable("Checked off: %@"), localizable("Checked off %d items: %@"), done);
     } else if (!blocked.empty()) {
         event = "plan_items_blocked";
-        text = itemSentence("Marked blocked: %@", "Marked %d items blocked: %@", blocked);
+        text = itemSentence(
+            localizable("Marked blocked: %@"), localizable("Marked %d items blocked: %@"), blocked);
     } else if (!skipped.empty()) {
         event = "plan_items_skipped";
-        text = itemSentence("Skipped: %@", "Skipped %d items: %@", skipped);
+        text =
+            itemSentence(localizable("Skipped: %@"), localizable("Skipped %d items: %@"), skipped);
     } else {
         event = "plan_updated";
-        text = filled("Updated plan: %@", {planTitle});
+        text = filled(localizable("Updated plan: %@"), {planTitle});
     }
     if (!updated.empty()) text += "\n\n" + planListing(updated);
 

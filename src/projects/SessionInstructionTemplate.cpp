@@ -26,18 +26,18 @@ const char* textOf(Kind kind)
 {
     switch (kind) {
     case Kind::UnsupportedURL:
-        return "This link is not a quillfern guided project link.";
+        return localizable("This link is not a quillfern guided project link.");
     case Kind::InvalidSlug:
-        return "This guided project link is invalid.";
+        return localizable("This guided project link is invalid.");
     case Kind::InvalidLaunchID:
-        return "This guided project link has invalid attribution.";
+        return localizable("This guided project link has invalid attribution.");
     case Kind::Unavailable:
-        return "This guided project is not available.";
+        return localizable("This guided project is not available.");
     case Kind::InvalidTemplate:
     case Kind::InvalidResponse:
         break;
     }
-    return "quillfern could not read this guided project.";
+    return localizable("quillfern could not read this guided project.");
 }
 
 }
@@ -86,14 +86,14 @@ SessionInstructionTemplate SessionInstructionTemplate::validated(
     const auto require = [](bool isMet, const char* text) {
         if (!isMet) throw ImportError::invalidTemplate(text);
     };
-    require(schemaVersion == 1, "This guided project uses an unsupported format.");
+    require(schemaVersion == 1, localizable("This guided project uses an unsupported format."));
     require(result.slug == expectedSlug && isSlug(result.slug),
-        "This guided project does not match the opened link.");
-    require(!result.name.isEmpty(), "This guided project is missing a name.");
-    require(
-        !result.sessionInstructions.isEmpty(), "This guided project has no session instructions.");
+        localizable("This guided project does not match the opened link."));
+    require(!result.name.isEmpty(), localizable("This guided project is missing a name."));
+    require(!result.sessionInstructions.isEmpty(),
+        localizable("This guided project has no session instructions."));
     require(characterCount(result.sessionInstructions) <= maximumInstructionsLength,
-        "This guided project is too long for quillfern session instructions.");
+        localizable("This guided project is too long for quillfern session instructions."));
     return result;
 }
 

@@ -10,7 +10,7 @@ using StepStatus = AdaptiveBarDeepThinkingProgressStepStatus;
 
 namespace {
 
-const char* const handbackText = "Handing back to Live";
+const char* const handbackText = localizable("Handing back to Live");
 
 struct StepTemplate {
     const char* id;
@@ -21,25 +21,25 @@ struct StepTemplate {
 const std::vector<StepTemplate>& stepTemplates(Kind kind)
 {
     static const std::vector<StepTemplate> planning = {
-        {"understanding", "Understanding request", Phase::Understanding},
-        {"searching", "Searching web", Phase::Searching},
-        {"reading_sources", "Reading sources", Phase::ReadingSources},
-        {"drafting", "Drafting plan", Phase::Drafting},
-        {"verifying", "Checking plan", Phase::Verifying},
-        {"updating", "Updating workspace", Phase::Updating}};
+        {"understanding", localizable("Understanding request"), Phase::Understanding},
+        {"searching", localizable("Searching web"), Phase::Searching},
+        {"reading_sources", localizable("Reading sources"), Phase::ReadingSources},
+        {"drafting", localizable("Drafting plan"), Phase::Drafting},
+        {"verifying", localizable("Checking plan"), Phase::Verifying},
+        {"updating", localizable("Updating workspace"), Phase::Updating}};
     static const std::vector<StepTemplate> reasoning = {
-        {"understanding", "Understanding request", Phase::Understanding},
-        {"searching", "Searching web", Phase::Searching},
-        {"reading_sources", "Reading sources", Phase::ReadingSources},
-        {"drafting", "Reasoning through answer", Phase::Drafting},
-        {"verifying", "Checking answer", Phase::Verifying},
+        {"understanding", localizable("Understanding request"), Phase::Understanding},
+        {"searching", localizable("Searching web"), Phase::Searching},
+        {"reading_sources", localizable("Reading sources"), Phase::ReadingSources},
+        {"drafting", localizable("Reasoning through answer"), Phase::Drafting},
+        {"verifying", localizable("Checking answer"), Phase::Verifying},
         {"updating", handbackText, Phase::Updating}};
     // A reading of the screen ends with drafting: it is handed back to the live model.
     static const std::vector<StepTemplate> screenAnalysis = {
-        {"capturing_frame", "Capturing frame", Phase::Understanding},
-        {"reading_screen", "Reading screen", Phase::ReadingSources},
-        {"checking_details", "Checking details", Phase::Verifying},
-        {"updating_context", "Updating context", Phase::Updating},
+        {"capturing_frame", localizable("Capturing frame"), Phase::Understanding},
+        {"reading_screen", localizable("Reading screen"), Phase::ReadingSources},
+        {"checking_details", localizable("Checking details"), Phase::Verifying},
+        {"updating_context", localizable("Updating context"), Phase::Updating},
         {"handing_back", handbackText, Phase::Drafting}};
     switch (kind) {
     case Kind::Planning:
@@ -75,30 +75,37 @@ QString detailText(Kind kind, Phase phase, std::optional<qint64> sourceCount)
     };
     switch (phase) {
     case Phase::Understanding:
-        return pick("Clarifying the goal and constraints.", "Clarifying the question and context.",
-            "Getting the latest shared-screen frame.");
+        return pick(localizable("Clarifying the goal and constraints."),
+            localizable("Clarifying the question and context."),
+            localizable("Getting the latest shared-screen frame."));
     case Phase::Searching:
-        return pick("Looking up current external context.", "Looking up current external context.",
-            "Working on the careful screen read.");
+        return pick(localizable("Looking up current external context."),
+            localizable("Looking up current external context."),
+            localizable("Working on the careful screen read."));
     case Phase::ReadingSources:
         if (kind != Kind::ScreenAnalysis && sourceCount.value_or(0) >= 1)
             return localizedFormat("Reading %d sources.", {QLocale().toString(*sourceCount)});
-        return pick("Reading relevant sources.", "Reading relevant sources.",
-            "Sending the frame to the careful vision model.");
+        return pick(localizable("Reading relevant sources."),
+            localizable("Reading relevant sources."),
+            localizable("Sending the frame to the careful vision model."));
     case Phase::Drafting:
-        return pick("Turning the research into a concrete plan.",
-            "Working through the detailed answer.", "Sending the answer back to Live.");
+        return pick(localizable("Turning the research into a concrete plan."),
+            localizable("Working through the detailed answer."),
+            localizable("Sending the answer back to Live."));
     case Phase::Verifying:
-        return pick("Checking the plan for gaps.", "Checking the answer for gaps.",
-            "Checking the read for precise details.");
+        return pick(localizable("Checking the plan for gaps."),
+            localizable("Checking the answer for gaps."),
+            localizable("Checking the read for precise details."));
     case Phase::Updating:
-        return pick("Preparing the visible plan.", "Preparing the answer for Live.",
-            "Updating context before Live answers.");
+        return pick(localizable("Preparing the visible plan."),
+            localizable("Preparing the answer for Live."),
+            localizable("Updating context before Live answers."));
     case Phase::Done:
         return localized("Ready to hand back to Live.");
     case Phase::Failed:
-        return pick("Could not finish the deeper pass.", "Could not finish the deeper pass.",
-            "Could not finish the screen read.");
+        return pick(localizable("Could not finish the deeper pass."),
+            localizable("Could not finish the deeper pass."),
+            localizable("Could not finish the screen read."));
     }
     return {};
 }

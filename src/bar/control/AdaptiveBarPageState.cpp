@@ -299,8 +299,9 @@ Json adaptiveBarPageState(const AdaptiveBarState& state, const AdaptiveBarPageLa
 Json adaptiveBarMenuPageState(const AdaptiveBarState& state)
 {
     Json tabs = Json::array();
-    for (const auto& [tab, label] : {std::pair(Tab::Now, "Now"), std::pair(Tab::Plan, "Plan"),
-             std::pair(Tab::Transcript, "Transcript")})
+    for (const auto& [tab, label] :
+        {std::pair(Tab::Now, localizable("Now")), std::pair(Tab::Plan, localizable("Plan")),
+            std::pair(Tab::Transcript, localizable("Transcript"))})
         tabs.push_back({{"id", toJson(tab)}, {"labelText", toJson(localized(label))},
             {"hasContent", hasContent(state, tab)},
             {"hasUnreadUpdate", state.content.unreadSurfaceTabs.contains(tab)}});

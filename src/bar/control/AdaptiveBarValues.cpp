@@ -21,20 +21,20 @@ QString labelText(AdaptiveBarLiveStartKind kind)
 
 QString liveActivityTitleText(AdaptiveBarLiveActivity activity, Ellipsis ellipsis)
 {
-    const auto title = [ellipsis](const char* text) {
-        return localized(ellipsis == Ellipsis::With ? QString(text) + "..." : QString(text));
+    const auto title = [ellipsis](const char* text, const char* textWithEllipsis) {
+        return localized(ellipsis == Ellipsis::With ? textWithEllipsis : text);
     };
     switch (activity) {
     case AdaptiveBarLiveActivity::Idle:
         return localized("Start Live Session");
     case AdaptiveBarLiveActivity::Listening:
-        return title("Listening");
+        return title(localizable("Listening"), localizable("Listening..."));
     case AdaptiveBarLiveActivity::Thinking:
-        return title("Thinking");
+        return title(localizable("Thinking"), localizable("Thinking..."));
     case AdaptiveBarLiveActivity::Searching:
-        return title("Searching");
+        return title(localizable("Searching"), localizable("Searching..."));
     case AdaptiveBarLiveActivity::Speaking:
-        return title("Speaking");
+        return title(localizable("Speaking"), localizable("Speaking..."));
     }
     return {};
 }

@@ -111,8 +111,9 @@ Json GeminiLiveClient::setupMessage(const QString& resumptionHandle)
 QString GeminiLiveClient::socketCloseMessage(const WebSocket::End& end)
 {
     const QString message =
-        ::socketCloseMessage(end, "Gemini Live socket closed (code: %d%@): %@.%@",
-            " Check whether Gemini Live model %@ supports this setup and tool configuration.",
+        ::socketCloseMessage(end, localizable("Gemini Live socket closed (code: %d%@): %@.%@"),
+            localizable(
+                " Check whether Gemini Live model %@ supports this setup and tool configuration."),
             m_setup.modelName);
     const QString reason = end.closeReason.trimmed();
     qInfo("⚠️ Gemini Live socket closed (code: %d, reason: %s): %s", end.closeCode,

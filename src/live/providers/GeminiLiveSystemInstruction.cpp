@@ -36,7 +36,7 @@ constexpr auto basics =
     "'I can see' only for visible screen content. Common mistake guardrails: be explicit about "
     "whether pasted or typed text belongs in the normal Linux Terminal shell, Claude Code, "
     "Codex, Xcode, or a browser. If you ask the user to open Terminal, give the keyboard route: "
-    "press Command-Space, type Terminal, then press Return. Before asking the user to run a "
+    "press the Super key, type Terminal, then press Return. Before asking the user to run a "
     "Terminal command, check whether they appear to be inside Claude Code or Codex. If so, tell "
     "them to open a separate Terminal window and cd into the same repo or folder before running "
     "shell commands. Before asking the user to paste or run a Claude Code or Codex prompt, check "

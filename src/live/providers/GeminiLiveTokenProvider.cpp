@@ -2,13 +2,14 @@
 
 #include "base/Dates.h"
 #include "base/JsonText.h"
+#include "base/Localized.h"
 
 namespace {
 
 const LiveCredentialKind kind{.key = "name",
-    .missingText = "Gemini token response did not include a token name.",
+    .missingText = localizable("Gemini token response did not include a token name."),
     .refusalCode = "live_session_id_required",
-    .refusalText = "Update quillfern to start Live sessions."};
+    .refusalText = localizable("Update quillfern to start Live sessions.")};
 
 }
 
@@ -30,10 +31,10 @@ Task<QString> GeminiLiveTokenProvider::credential(
             qPrintable(shownID));
     }
     const QString credential = m_host.key
-        ? kind.read(co_await fetchDirectToken(stop), "Direct Gemini token request")
+        ? kind.read(co_await fetchDirectToken(stop), localizable("Direct Gemini token request"))
         : kind.read(co_await m_service.post("gemini-live-token",
                         m_service.metadata(QuillfernLiveProvider::Gemini, liveSessionID), stop),
-              "Gemini token request");
+              localizable("Gemini token request"));
     m_credentials[session] = credential;
     co_return credential;
 }

@@ -43,7 +43,7 @@ QString LiveCredentialKind::read(const HttpReply& reply, const QString& requestN
         throw LiveSessionTokenProviderError(localized(refusalText), reply.status, code);
     const QString reason = refusal.displayMessage().value_or(
         reply.body.isValidUtf8() ? QString::fromUtf8(reply.body) : "Unknown token error");
-    const QString format = "%@ failed (%d): %@";
+    const QString format = localizable("%@ failed (%d): %@");
     throw LiveSessionTokenProviderError(
         localizedFormat(format, {localized(requestName), QString::number(reply.status), reason}),
         reply.status, code);

@@ -34,8 +34,10 @@ Json OpenAIRealtimeClient::setupPayload() const { return buildRealtimeSessionUpd
 
 QString OpenAIRealtimeClient::socketCloseMessage(const WebSocket::End& end)
 {
-    return ::socketCloseMessage(end, "OpenAI Realtime socket closed (code: %d%@): %@.%@",
-        " Check whether OpenAI Realtime model %@ supports this setup and tool configuration.",
+    return ::socketCloseMessage(end,
+        localizable("OpenAI Realtime socket closed (code: %d%@): %@.%@"),
+        localizable(
+            " Check whether OpenAI Realtime model %@ supports this setup and tool configuration."),
         m_setup.modelName);
 }
 

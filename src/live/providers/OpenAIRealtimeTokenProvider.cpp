@@ -1,13 +1,14 @@
 #include "OpenAIRealtimeTokenProvider.h"
 
 #include "base/JsonText.h"
+#include "base/Localized.h"
 
 namespace {
 
 const LiveCredentialKind kind{.key = "value",
-    .missingText = "OpenAI Realtime token response did not include a client secret.",
+    .missingText = localizable("OpenAI Realtime token response did not include a client secret."),
     .refusalCode = "openai_realtime_not_configured",
-    .refusalText = "GPT Realtime is not configured on the Quillfern API."};
+    .refusalText = localizable("GPT Realtime is not configured on the Quillfern API.")};
 
 }
 
@@ -22,10 +23,10 @@ Task<QString> OpenAIRealtimeTokenProvider::clientSecret(
                 {"Content-Type", "application/json"}},
             .body = jsonText(body)};
         co_return kind.read(co_await m_service.backend.http.send(request, stop),
-            "Direct OpenAI Realtime token request");
+            localizable("Direct OpenAI Realtime token request"));
     }
     Json body = m_service.metadata(QuillfernLiveProvider::OpenAIRealtime, liveSessionID);
     body["model"] = toJson(modelName);
     co_return kind.read(co_await m_service.post("openai-realtime-token", body, stop),
-        "OpenAI Realtime token request");
+        localizable("OpenAI Realtime token request"));
 }

@@ -26,7 +26,7 @@ QString refusalText(const HttpReply& reply)
     if (refusal.serverCode() == "openai_realtime_search_not_configured")
         return localized("Web search is not configured on the Quillfern API.");
     if (const auto message = refusal.displayMessage()) return *message;
-    const QString format = "Web search failed (%d): %@";
+    const QString format = localizable("Web search failed (%d): %@");
     const QString body = reply.body.isValidUtf8() ? QString::fromUtf8(reply.body)
                                                   : QString("Unknown web search error");
     return localizedFormat(format, {QString::number(reply.status), body});

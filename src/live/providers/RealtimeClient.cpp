@@ -99,8 +99,9 @@ QString socketCloseMessage(const WebSocket::End& end, const QString& closedForma
     const auto filled = [](const QString& format, const QStringList& values) {
         return localizedFormat(format, values);
     };
-    const QString reason =
-        end.closeReason.isEmpty() ? "" : filled(", reason: %@", {end.closeReason.trimmed()});
+    const QString reason = end.closeReason.isEmpty()
+        ? ""
+        : filled(localizable(", reason: %@"), {end.closeReason.trimmed()});
     const QString hint = end.closeCode == QWebSocketProtocol::CloseCodePolicyViolated
         ? filled(modelHintFormat, {modelName})
         : "";

@@ -93,7 +93,7 @@ void LiveReconnectCoordinator::connectionEnding(std::optional<double> secondsLef
             qPrintable(providerTitle()));
     }
     const char* const format =
-        "The Live provider is rotating this connection%@. Reconnecting automatically.";
+        localizable("The Live provider is rotating this connection%@. Reconnecting automatically.");
     m_state.showMessage(localizedFormat(format, {when}));
     schedule(delay, unstableError());
 }

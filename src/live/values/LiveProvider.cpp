@@ -5,8 +5,8 @@
 
 const LiveProviderTraits& traitsOf(QuillfernLiveProvider provider)
 {
-    static constexpr LiveProviderTraits gemini{.titleText = "Gemini Live",
-        .modelTitleText = "Gemini Live 3.1",
+    static constexpr LiveProviderTraits gemini{.titleText = localizable("Gemini Live"),
+        .modelTitleText = localizable("Gemini Live 3.1"),
         .modelName = "gemini-3.1-flash-live-preview",
         .modelVariable = "GEMINI_LIVE_MODEL",
         .thinkingLevelVariable = "GEMINI_LIVE_THINKING_LEVEL",
@@ -14,8 +14,8 @@ const LiveProviderTraits& traitsOf(QuillfernLiveProvider provider)
         .transcribesWholeWords = true,
         .resumesSessions = true,
         .resumesHandsFree = false};
-    static constexpr LiveProviderTraits openAIRealtime{.titleText = "GPT Realtime",
-        .modelTitleText = "GPT Realtime 2",
+    static constexpr LiveProviderTraits openAIRealtime{.titleText = localizable("GPT Realtime"),
+        .modelTitleText = localizable("GPT Realtime 2"),
         .modelName = "gpt-realtime-2",
         .modelVariable = "OPENAI_REALTIME_MODEL",
         .thinkingLevelVariable = nullptr,

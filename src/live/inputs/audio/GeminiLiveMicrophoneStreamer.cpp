@@ -23,7 +23,7 @@ double audioPowerLevel(const AudioBuffer& buffer)
 GeminiLiveMicrophoneStreamerError GeminiLiveMicrophoneStreamerError::failedToStart(
     const std::exception& underlyingError)
 {
-    const QString format = "Microphone input failed to start: %@";
+    const QString format = localizable("Microphone input failed to start: %@");
     return GeminiLiveMicrophoneStreamerError(
         localizedFormat(format, {underlyingError.what()}).toStdString());
 }

@@ -17,9 +17,25 @@ QStringList GeminiLiveHoldShortcut::modifierRawValues() const
     return values;
 }
 
+// As they are written on the keys
+static const char* nameOnKey(GeminiLiveShortcutModifier modifier)
+{
+    switch (modifier) {
+    case GeminiLiveShortcutModifier::Control:
+        return "Control";
+    case GeminiLiveShortcutModifier::Option:
+        return "Alt";
+    case GeminiLiveShortcutModifier::Shift:
+        return "Shift";
+    case GeminiLiveShortcutModifier::Command:
+        break;
+    }
+    return "Super";
+}
+
 QString GeminiLiveHoldShortcut::displayText() const
 {
-    QStringList names = modifierRawValues();
-    for (QString& name : names) name[0] = name[0].toUpper();
+    QStringList names;
+    for (const auto modifier : modifiers) names << nameOnKey(modifier);
     return names.join(" + ");
 }

@@ -167,10 +167,10 @@ TEST_F(ShortcutMonitor, RecordsTheLargestChordOfModifiers)
     } steps[] = {
         {A, {}, "Use two or more modifier keys only."},
         {LeftControl, {}, hint},
-        {LeftAlt, "Control + Option", {}},
-        {LeftShift, "Control + Option + Shift", {}},
-        {-LeftShift, "Control + Option + Shift", {}},
-        {-LeftAlt, "Control + Option + Shift", hint},
+        {LeftAlt, "Control + Alt", {}},
+        {LeftShift, "Control + Alt + Shift", {}},
+        {-LeftShift, "Control + Alt + Shift", {}},
+        {-LeftAlt, "Control + Alt + Shift", hint},
     };
     for (const auto& [key, preview, error] : steps) {
         keyboard.type({key});
@@ -222,17 +222,16 @@ TEST(GeminiLiveHoldShortcut, StoredChordsThatCannotServeGiveTheDefault)
     const struct {
         const char* stored;
         const char* shown;
-    } cases[] = {{R"({"modifiers":["shift","command","control"]})", "Shift + Command + Control"},
-        {R"({"modifiers":["shift"]})", "Option + Shift"},
-        {R"({"modifiers":["shift","hyper"]})", "Option + Shift"}, {R"({})", "Option + Shift"}};
+    } cases[] = {{R"({"modifiers":["shift","command","control"]})", "Shift + Super + Control"},
+        {R"({"modifiers":["shift"]})", "Alt + Shift"},
+        {R"({"modifiers":["shift","hyper"]})", "Alt + Shift"}, {R"({})", "Alt + Shift"}};
     for (const auto& [stored, shown] : cases) {
         Settings settings;
         settings.set(UserDefaultsKeyCatalog::geminiLiveHoldShortcut, Json::parse(stored));
         GeminiLiveShortcutMonitor monitor(settings);
         EXPECT_EQ(monitor.holdShortcut().displayText(), shown);
         monitor.setHoldShortcut({});
-        EXPECT_EQ(
-            GeminiLiveShortcutMonitor(settings).holdShortcut().displayText(), "Option + Shift");
+        EXPECT_EQ(GeminiLiveShortcutMonitor(settings).holdShortcut().displayText(), "Alt + Shift");
     }
 }
 
