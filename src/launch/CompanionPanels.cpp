@@ -9,10 +9,20 @@ CompanionPanels::CompanionPanels(const Services& services)
           .checkForUpdates = services.checkForUpdates,
           .quit = services.quit,
           .showOnboarding = [this](OnboardingStep step) { showOnboarding(step); },
-          .showHistory = [](HistoryPanelTab) {},
-          .showChallenges = [] {}})
-    , m_onboarding(m_services, [this] { m_menuBar.showPanel(); }, services.quitAndReopen)
+          .showHistory = [this](HistoryPanelTab tab) { m_history.show(tab); },
+          .showChallenges = [this] { m_challenges.show(); }})
+    , m_onboarding(
+          m_services, [this] { m_menuBar.showPanel(); }, services.quitAndReopen)
+    , m_startProject(m_services)
+    , m_history(m_services)
+    , m_challenges(m_services)
 {
+    Notifications& notifications = m_services.notifications;
+    QObject::connect(&notifications, &Notifications::quillfernShowStartProjectPanel,
+        &m_shortcutOwner, [this] { m_startProject.show(); });
+    QObject::connect(&notifications, &Notifications::quillfernShowHistoryPanel, &m_shortcutOwner,
+        [this](HistoryPanelTab tab) { m_history.show(tab); });
+
     m_shortcutOwner.setAttribute(Qt::WA_DontShowOnScreen);
     m_shortcutOwner.show();
     m_settingsShortcut.setContext(Qt::ApplicationShortcut);

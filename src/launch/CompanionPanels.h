@@ -1,7 +1,10 @@
 #pragma once
 
+#include "panels/ChallengePanelManager.h"
+#include "panels/HistoryPanelManager.h"
 #include "panels/MenuBarPanelManager.h"
 #include "panels/OnboardingPanelManager.h"
+#include "panels/StartProjectPanelManager.h"
 #include "platform/SingleInstance.h"
 
 #include <QShortcut>
@@ -33,6 +36,9 @@ private:
     const PanelServices m_services;
     MenuBarPanelManager m_menuBar;
     OnboardingPanelManager m_onboarding;
+    StartProjectPanelManager m_startProject;
+    HistoryPanelManager m_history;
+    ChallengePanelManager m_challenges;
     QWidget m_shortcutOwner; // a shortcut works only while its widget is shown
     QShortcut m_settingsShortcut{QKeySequence("Ctrl+,"), &m_shortcutOwner};
 };
