@@ -11,7 +11,10 @@ QString displayName(GeminiLiveTranscriptSpeaker speaker)
 
 QString transcriptText(const std::vector<GeminiLiveTranscriptEntry>& entries)
 {
+    const QString user = displayName(GeminiLiveTranscriptSpeaker::User) + ": ";
+    const QString model = displayName(GeminiLiveTranscriptSpeaker::Gemini) + ": ";
     QStringList lines;
-    for (const auto& entry : entries) lines += displayName(entry.speaker) + ": " + entry.text;
+    for (const auto& entry : entries)
+        lines += (entry.speaker == GeminiLiveTranscriptSpeaker::User ? user : model) + entry.text;
     return lines.join('\n');
 }

@@ -17,20 +17,47 @@ static Json summaryObject(const GeminiLiveSessionSummary& summary)
         {"copyableText", toJson(summary.displayText())}};
 }
 
-static Json sessionObject(const GeminiLiveSessionHistoryEntry& entry)
+// Most lines need no escapes, and there may be half a million.
+static void appendText(QByteArray& json, const QString& text)
 {
-    Json transcript = Json::array();
-    for (const auto& line : entry.transcriptEntries)
-        transcript.push_back({{"id", line.id}, {"speaker", toJson(displayName(line.speaker))},
-            {"text", toJson(line.text)}});
+    const QByteArray utf8 = text.toUtf8();
+    const auto isPlain = [](char c) { return uchar(c) >= ' ' && c != '"' && c != '\\'; };
+    if (std::ranges::all_of(utf8, isPlain))
+        json.append('"').append(utf8).append('"');
+    else
+        json += jsonText(toJson(text));
+}
+
+static void appendTranscript(
+    QByteArray& json, const std::vector<GeminiLiveTranscriptEntry>& entries)
+{
+    const auto nameOf = [](auto speaker) { return jsonText(toJson(displayName(speaker))); };
+    const QByteArray user = nameOf(GeminiLiveTranscriptSpeaker::User);
+    const QByteArray model = nameOf(GeminiLiveTranscriptSpeaker::Gemini);
+    json += '[';
+    for (const auto& entry : entries) {
+        if (&entry != &entries.front()) json += ',';
+        json.append("{\"id\":").append(QByteArray::number(entry.id)).append(",\"speaker\":");
+        json.append(entry.speaker == GeminiLiveTranscriptSpeaker::User ? user : model);
+        appendText(json.append(",\"text\":"), entry.text);
+        json += '}';
+    }
+    json += ']';
+}
+
+static void appendSession(QByteArray& json, const GeminiLiveSessionHistoryEntry& entry)
+{
     const auto& summary = entry.summary;
-    return {{"id", toJson(entry.id)},
+    json += jsonText({{"id", toJson(entry.id)},
         {"titleText", toJson(summary ? summary->titleText : localized("Working session"))},
         {"metadataText",
             toJson(dateText(entry.startedAt) + " - " + durationText(entry.durationSeconds))},
-        {"summary", summary ? summaryObject(*summary) : Json()}, {"transcriptEntries", transcript},
+        {"summary", summary ? summaryObject(*summary) : Json()},
         {"transcriptText", toJson(entry.sessionTranscriptText())},
-        {"sortKey", secondsSince1970(entry.startedAt)}};
+        {"sortKey", secondsSince1970(entry.startedAt)}});
+    json.chop(1); // the brace
+    appendTranscript(json.append(",\"transcriptEntries\":"), entry.transcriptEntries);
+    json += '}';
 }
 
 SavedSessionsText::SavedSessionsText(
@@ -51,7 +78,7 @@ SavedSessionsText::SavedSessionsText(
         if (const auto known = earlier.m_places.find(entry); known != earlier.m_places.end())
             m_json.append(earlier.m_json.constData() + known->second.start, known->second.length);
         else
-            m_json += jsonText(sessionObject(*entry));
+            appendSession(m_json, *entry);
         m_places[entry] = {start, m_json.size() - start};
     }
     m_json += "]}";
