@@ -29,7 +29,8 @@ protected:
 
 TEST_F(TrayIconTest, TellsOfClicksOnceThereIsATray)
 {
-    EXPECT_EQ(icon->geometry(), std::nullopt);
+    // The tray of an earlier test may just be going.
+    EXPECT_TRUE(waitUntil([this] { return !icon->geometry(); }));
     startTray();
     clickAt(place());
     EXPECT_TRUE(waitUntil([this] { return clicks == 1; }));
