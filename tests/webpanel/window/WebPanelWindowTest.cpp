@@ -163,6 +163,7 @@ TEST_F(WebPanelWindowTest, LeavesTheKeyboardToOthersExceptWhileSomebodyTypesInto
     };
     const auto writeInField = [this](const QString& text) {
         click(textField, panel.topLeft());
+        EXPECT_TRUE(waitUntil([this] { return window.isActiveWindow(); })); // the caret is there
         input({"type", text});
         EXPECT_TRUE(waitUntil([&] { return field().endsWith(text); })) << field().toStdString();
     };

@@ -154,23 +154,28 @@ TEST(VoiceProcessingAudioEngine, fallsSilentAtOnceAndPlaysOn)
         for (int i = 0; i < 10; ++i)
             engine.schedulePlaybackBuffer(playedTone(1), [&] { ++endedCount; });
     };
-    const auto listenUntil = [&](bool loud) {
+    const auto listenUntilLoud = [&] {
         int milliseconds = 0;
-        while (isLoud(listener.listen(240)) != loud && milliseconds < 5000) milliseconds += 10;
+        while (!isLoud(listener.listen(240)) && milliseconds < 5000) milliseconds += 10;
+        return milliseconds;
+    };
+    // For a tenth of a second: on a busy machine the sound has short gaps.
+    const auto listenUntilSilent = [&] {
+        int milliseconds = 0;
+        while (isLoud(listener.listen(2400)) && milliseconds < 5000) milliseconds += 100;
         return milliseconds;
     };
     for (int round = 1; round <= 3; ++round) {
         play();
-        EXPECT_LT(listenUntil(true), 2000);
+        EXPECT_LT(listenUntilLoud(), 2000);
         EXPECT_EQ(endedCount, (round - 1) * 10);
         engine.flushPlayback();
         EXPECT_EQ(endedCount, round * 10);
-        EXPECT_LT(listenUntil(false), 500);
-        EXPECT_FALSE(isLoud(listener.listen(2400)));
+        EXPECT_LT(listenUntilSilent(), 500);
     }
 
     engine.schedulePlaybackBuffer(playedTone(0.1), [&] { ++endedCount; });
-    EXPECT_LT(listenUntil(true), 2000);
+    EXPECT_LT(listenUntilLoud(), 2000);
     EXPECT_TRUE(waitUntil([&] { return endedCount == 31; }));
 }
 
