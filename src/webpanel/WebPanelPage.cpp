@@ -12,7 +12,7 @@ WebPanelPage::WebPanelPage(QString stateMessage, std::function<Json()> state,
     , m_appearance(appearance)
     , m_send(clock,
           [this] {
-              if (m_host && m_host->isVisible()) sendNow();
+              if (isVisible()) sendNow();
           })
     , m_showAtLast(clock, [this] { showContents(); })
 {
@@ -51,8 +51,10 @@ void WebPanelPage::answerReady()
 void WebPanelPage::stateChanged()
 {
     // Most changes come in bursts. The first one counts, so that a steady stream is shown, too.
-    if (m_host && m_host->isVisible()) m_send.scheduleNoLaterThan(std::chrono::milliseconds(24));
+    if (isVisible()) m_send.scheduleNoLaterThan(std::chrono::milliseconds(24));
 }
+
+bool WebPanelPage::isVisible() const { return m_host && m_host->isVisible(); }
 
 void WebPanelPage::sendNow()
 {

@@ -32,6 +32,7 @@ public:
     }
     // For what isn't published.
     void stateChanged();
+    bool isVisible() const;
     // Without a wait, and to a hidden page, too: for one that is about to show.
     void sendNow();
 

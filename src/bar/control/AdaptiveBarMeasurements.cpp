@@ -107,8 +107,10 @@ QSizeF minimizedSize(const AdaptiveBarState& state, const Measurer& measure)
         return {360, line + 8 + double(ways.options.size()) * (14 + 2 * measure.line(Text))};
 
     const double width = shouldUseCompactMinimizedWidth(state) ? 300 : 360;
-    // What the bar says outside a session may take two lines, such as why one has ended.
-    const bool hasTwoLines = state.liveControl.isIdle() && minimizedText(state);
+    // What the bar says outside a session may take two lines, such as why one has ended, or what
+    // was asked.
+    const bool hasTwoLines = state.liveControl.isIdle()
+        && (minimizedText(state) || state.content.screenQuestionAnswerPreview);
     const double height = hasTwoLines ? 12 + 2 * measure.line(Text) : line;
     if (!showsMinimizedTextPrompt(state)) return {width, height};
     // The field for a question stands in the line itself, the one of a session below it.

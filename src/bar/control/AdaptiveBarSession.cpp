@@ -112,13 +112,13 @@ void presentEndLiveSessionConfirmation(AdaptiveBarState& state, AfterSession aft
 void cancelEndLiveSessionConfirmation(AdaptiveBarState& state)
 {
     state.content.mode = state.modeBeforeEndLiveSessionConfirmation.value_or(state.content.mode);
-    state.shouldHideOverlayAfterEndingLiveSession = false;
     closeEndLiveSessionConfirmation(state);
 }
 
 void closeEndLiveSessionConfirmation(AdaptiveBarState& state)
 {
     state.liveControl.isEndLiveSessionConfirmationPresented = false;
+    state.shouldHideOverlayAfterEndingLiveSession = false;
     state.modeBeforeEndLiveSessionConfirmation = std::nullopt;
 }
 
@@ -126,8 +126,10 @@ void setIdleAutoEndWarning(AdaptiveBarState& state, std::optional<int> seconds)
 {
     state.liveControl.idleAutoEndWarningRemainingSeconds = seconds;
     if (seconds) {
+        // The question whether to end the session may have opened the bar already.
         if (!state.modeBeforeIdleAutoEndWarning)
-            state.modeBeforeIdleAutoEndWarning = state.content.mode;
+            state.modeBeforeIdleAutoEndWarning =
+                state.modeBeforeEndLiveSessionConfirmation.value_or(state.content.mode);
         state.content.mode = Mode::RichCard;
         reveal(state);
         return;

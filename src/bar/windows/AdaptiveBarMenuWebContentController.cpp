@@ -10,6 +10,10 @@ AdaptiveBarMenuWebContentController::AdaptiveBarMenuWebContentController(
           appearance, clock)
 {
     m_page.follow(manager.state);
+    // Before it shows, its picture is that of another time, maybe of another session.
+    m_page.onSending = [this](const Json&) {
+        if (!m_page.isVisible()) m_page.hideUntilDrawn();
+    };
     m_page.on("resize", [](const Json&) { });
     m_page.on("selectSurface", [this, &manager](const Json& payload) {
         const auto tab = namedValue<AdaptiveBarSurfaceTab>(payload, "surface");

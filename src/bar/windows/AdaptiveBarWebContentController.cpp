@@ -4,6 +4,11 @@
 #include "bar/control/AdaptiveBarPageState.h"
 #include "webpanel/TextActions.h"
 
+static Json lookOf(const AdaptiveBarState& state)
+{
+    return {toJson(state.content.mode), adaptiveBarOverlayName(state)};
+}
+
 AdaptiveBarWebContentController::AdaptiveBarWebContentController(AdaptiveBarManager& manager,
     const WebPanelEngine& engine, const AdaptiveBarTextHeight& textHeight,
     const QuillfernAppearanceSettings& appearance, Clock& clock, std::function<void(QSize)> resize)
@@ -18,9 +23,10 @@ AdaptiveBarWebContentController::AdaptiveBarWebContentController(AdaptiveBarMana
                   state, layout, manager.companion().canDiscardSessionWithoutSummary());
           },
           appearance, clock)
+    , m_lastLook(lookOf(manager.state()))
 {
     m_page.follow(manager.state);
-    m_page.onSending = [this](const Json& state) { hideGreatChange(state); };
+    m_page.onSending = [this](const Json&) { hideGreatChange(); };
     answerSurfaceActions();
     answerPromptActions();
     answerSessionActions();
@@ -29,11 +35,10 @@ AdaptiveBarWebContentController::AdaptiveBarWebContentController(AdaptiveBarMana
 }
 
 // Another mode or cover changes the size, too. The old contents aren't to be seen in it.
-void AdaptiveBarWebContentController::hideGreatChange(const Json& state)
+void AdaptiveBarWebContentController::hideGreatChange()
 {
-    const Json look = {state.at("mode"), state.at("overlay")};
-    const Json last = std::exchange(m_lastLook, look);
-    if (!last.is_null() && last != look) m_page.hideUntilDrawn();
+    const Json look = lookOf(m_manager.state());
+    if (std::exchange(m_lastLook, look) != look) m_page.hideUntilDrawn();
 }
 
 void AdaptiveBarWebContentController::on(const QString& type, WebPanelPage::Handler handler)

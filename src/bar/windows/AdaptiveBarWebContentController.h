@@ -16,7 +16,7 @@ public:
     WebPanelPage& page() { return m_page; }
 
 private:
-    void hideGreatChange(const Json& state);
+    void hideGreatChange();
     void answerSurfaceActions();
     void answerPromptActions();
     void answerSessionActions();
@@ -26,5 +26,5 @@ private:
 
     AdaptiveBarManager& m_manager;
     WebPanelPage m_page;
-    Json m_lastLook; // of the last state that was sent
+    Json m_lastLook; // of the page: its mode, and what covers it
 };

@@ -100,8 +100,18 @@ AdaptiveBarWebDragOverlay& AdaptiveBarWindow::cardOverlay()
 void AdaptiveBarWindow::showCompanions()
 {
     const bool isVisible = m_card.isVisible();
-    m_strip.setVisible(isVisible && m_shape.strip == Strip::Shown);
+    if (isVisible && m_shape.strip == Strip::Shown)
+        showStrip();
+    else
+        m_strip.hide();
     m_sideControls.setVisible(isVisible && m_shape.hasSideControls);
+}
+
+void AdaptiveBarWindow::showStrip()
+{
+    if (m_strip.isVisible()) return;
+    m_menu.page().sendNow();
+    m_strip.show();
 }
 
 // To where the state has the bar.
@@ -129,7 +139,7 @@ void AdaptiveBarWindow::arrange(const AdaptiveBarFrames& frames)
     m_strip.setPanelGeometry(frames.strip);
     m_sideControls.setPanelGeometry(frames.sideControls);
     // Takes the small bar's place before the card leaves it.
-    if (m_card.isVisible() && m_shape.strip == Strip::Shown) m_strip.show();
+    if (m_card.isVisible() && m_shape.strip == Strip::Shown) showStrip();
     m_card.setPanelGeometry(frames.card);
 }
 

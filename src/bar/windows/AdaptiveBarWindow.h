@@ -42,6 +42,7 @@ private:
     void applyShape(QSize cardSize);
     AdaptiveBarWebDragOverlay& cardOverlay();
     void showCompanions();
+    void showStrip();
 
     enum class Glide { Allowed, Never };
     void settle(Glide glide = Glide::Never);

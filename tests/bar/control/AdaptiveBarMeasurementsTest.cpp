@@ -168,6 +168,7 @@ TEST(AdaptiveBarMeasurements, ThePanelHasTheSizeOfItsPicture)
         {"a long question", {ready, question, twoLines}, {360, 64}},
         {"in a session", {inSession}, {360, 90}},
         {"notice", {notice}, {360, 52}},
+        {"minimized after a question", {ready, aboutScreen}, {360, 94}},
         {"card", {inSession, opened, card, chips}, {520, 294}},
         {"empty card", {inSession, opened}, {520, 100}},
         {"deep thinking", {inSession, opened, deepThinking, longAnswerToCome}, {520, 176}},

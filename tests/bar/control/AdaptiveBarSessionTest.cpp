@@ -74,6 +74,17 @@ TEST(AdaptiveBarSessionTest, TheCountdownGivesTheBarBack)
     EXPECT_EQ(asked.content.mode, Mode::RichCard);
 }
 
+TEST(AdaptiveBarSessionTest, TheCountdownGivesTheBarBackThatAQuestionHadOpened)
+{
+    AdaptiveBarState state = connectedBar();
+    presentEndLiveSessionConfirmation(state, AfterSession::KeepBar);
+    setIdleAutoEndWarning(state, 30);
+    cancelEndLiveSessionConfirmation(state);
+    setIdleAutoEndWarning(state, 29);
+    setIdleAutoEndWarning(state, std::nullopt);
+    EXPECT_EQ(state.content.mode, Mode::Minimized);
+}
+
 TEST(AdaptiveBarSessionTest, WhoIsAskedStaysAsChosenWhileItCanBeAsked)
 {
     AdaptiveBarState state = barWithPlan();

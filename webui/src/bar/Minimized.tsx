@@ -71,15 +71,15 @@ function Line({ state }: { state: BarState }) {
         null;
     if (words === null) return <Start state={state} />;
 
-    const look = isAtRest ? "grow two-lines" : "strong grow one-line";
+    const look = isAtRest ? "two-lines" : "strong block one-line";
     return (
         <>
             {content.canExpandMinimizedContent ? (
-                <button type="button" class={`bare ${look}`} title={words} onClick={() => post("expand")}>
-                    {words}
+                <button type="button" class="bare grow" title={words} onClick={() => post("expand")}>
+                    <span class={look}>{words}</span>
                 </button>
             ) : (
-                <p class={look} title={words} role="status">
+                <p class={`grow ${look}`} title={words} role="status">
                     {words}
                 </p>
             )}
@@ -104,7 +104,7 @@ function Start({ state }: { state: BarState }) {
     return (
         <>
             <Button
-                look="plain grow start"
+                look="plain grow"
                 disabled={!liveStatus.canStart}
                 onClick={() => post("toggleLiveSession")}
             >
