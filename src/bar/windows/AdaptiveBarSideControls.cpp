@@ -4,12 +4,12 @@
 #include "platform/WindowHints.h"
 
 #include <QPainter>
-#include <QPainterPath>
 #include <QWindow>
 
 namespace {
 
 constexpr int rimWidth = 16;
+constexpr double cornerRadius = 10;
 
 // Drawn on 20 × 20, as in the pages
 QPainterPath lines(std::initializer_list<std::initializer_list<QPointF>> strokes)
@@ -47,8 +47,10 @@ const QPainterPath& stopIcon()
 
 class AdaptiveBarSideControls::Button : public QAbstractButton {
 public:
-    Button(QWidget& parent, const QuillfernPalette& palette, std::function<void()> onClick)
-        : QAbstractButton(&parent)
+    Button(AdaptiveBarSideControls& controls, const QuillfernPalette& palette,
+        std::function<void()> onClick)
+        : QAbstractButton(&controls)
+        , m_controls(controls)
         , m_palette(palette)
     {
         setFocusPolicy(Qt::NoFocus);
@@ -71,7 +73,7 @@ private:
         QPainter painter(this);
         painter.setRenderHint(QPainter::Antialiasing);
         const bool isHovered = underMouse() && isEnabled();
-        if (isHovered) painter.fillRect(rect(), m_palette.surface());
+        if (isHovered) painter.fillPath(m_controls.shape().translated(-pos()), m_palette.surface());
         painter.setOpacity(isEnabled() ? 1 : 0.5);
         constexpr double size = 18;
         painter.translate(QRectF(rect()).center() - QPointF(size, size) / 2);
@@ -81,6 +83,7 @@ private:
         painter.drawPath(*m_icon);
     }
 
+    const AdaptiveBarSideControls& m_controls;
     const QuillfernPalette& m_palette;
     const QPainterPath* m_icon = &closeIcon();
 };
@@ -132,6 +135,14 @@ QRect AdaptiveBarSideControls::panel() const
     return rect().adjusted(rim, rim, -rim, -rim);
 }
 
+QPainterPath AdaptiveBarSideControls::shape() const
+{
+    const double radius = m_hasRim ? cornerRadius : 0;
+    QPainterPath path;
+    path.addRoundedRect(panel(), radius, radius);
+    return path;
+}
+
 void AdaptiveBarSideControls::paintEvent(QPaintEvent*)
 {
     if (!std::exchange(m_isSettled, true)) {
@@ -147,18 +158,16 @@ void AdaptiveBarSideControls::paintEvent(QPaintEvent*)
     // The pages' --shadow: a soft one below, and a thin line around.
     painter.setRenderHint(QPainter::Antialiasing);
     painter.setPen(Qt::NoPen);
-    constexpr double radius = 10;
     constexpr int blur = 11;
     painter.setBrush(QColor(40, 38, 28, 4));
     for (int spread = blur; spread > 0; spread -= 1) {
         const double by = spread - blur / 2.0;
         painter.drawRoundedRect(
-            edge.adjusted(-by, -by, by, by).translated(0, 5), radius + by, radius + by);
+            edge.adjusted(-by, -by, by, by).translated(0, 5), cornerRadius + by, cornerRadius + by);
     }
     painter.setBrush(m_palette.border());
-    painter.drawRoundedRect(edge.adjusted(-1, -1, 1, 1), radius + 1, radius + 1);
-    painter.setBrush(m_palette.background());
-    painter.drawRoundedRect(edge, radius, radius);
+    painter.drawRoundedRect(edge.adjusted(-1, -1, 1, 1), cornerRadius + 1, cornerRadius + 1);
+    painter.fillPath(shape(), m_palette.background());
 }
 
 void AdaptiveBarSideControls::resizeEvent(QResizeEvent*)

@@ -4,6 +4,7 @@
 #include "bar/control/AdaptiveBarState.h"
 
 #include <QAbstractButton>
+#include <QPainterPath>
 
 // The two small buttons beside the bar: open or fold it, and close it or end the session.
 class AdaptiveBarSideControls : public QWidget {
@@ -28,6 +29,7 @@ private:
     void resizeEvent(QResizeEvent*) override;
     QRect panel() const;
     void updateClickArea();
+    QPainterPath shape() const;
 
     const QuillfernPalette& m_palette;
     std::unique_ptr<Button> m_toggle;
