@@ -29,12 +29,12 @@ QStringList stepsFor(const QString& subject)
     return labels;
 }
 
-// The steps that a guide's instructions list, without their commands and explanations.
-QStringList stepsIn(const QString& instructions)
+// The steps that a numbered list names, without their commands and explanations.
+QStringList stepsIn(const QString& text)
 {
-    static const QRegularExpression step("^\\d+\\. ([^:.]+)");
+    static const QRegularExpression step("^\\d+\\. ([^:.]+?)(?: - |[:.]|$)");
     QStringList labels;
-    for (const QString& line : instructions.split('\n'))
+    for (const QString& line : text.split('\n'))
         if (const auto match = step.match(line); match.hasMatch() && labels.size() < 9)
             labels += match.captured(1);
     return labels;
@@ -183,7 +183,9 @@ const std::vector<LiveModel::Rule> LiveModel::messageRules = {
                     + (task ? "It belongs to: " + task->label + "." : "That is the short of it.")};
         }},
     {"^\\[quillfern delegated [\\w ]+ result\\]",
-        [](LiveModel&, const QString& text) -> LiveTurn {
+        [](LiveModel& model, const QString& text) -> LiveTurn {
+            if (const QString title = lineAfter("\nPlan: ", text); !title.isEmpty())
+                model.m_plan = planOf(title, stepsIn(text));
             return {.speech = text.section("Speakable answer: ", 1).section("\nSay only", 0, 0)};
         }},
     {"^\\[quillfern delegated [\\w ]+ status\\]",

@@ -148,7 +148,11 @@ TEST_F(LiveConversationTest, TextsReachEveryTool)
         {"search the latest blog software", "", "I found"},
         {"[quillfern delegated deep thinking result]\nUse it.\nSpeakable answer: Use one table.\n"
          "Say only that.",
-            "", "Use one table."}};
+            "", "Use one table."},
+        {"[quillfern delegated deep thinking result]\nSpeakable answer: It is there.\nSay only "
+         "that.\n\nPlan: Pie\n\n1. Make dough - An hour before\n2. Bake it",
+            "", "It is there."},
+        {"done", "plan", "Next: Bake it."}};
     for (const auto provider :
         {QuillfernLiveProvider::Gemini, QuillfernLiveProvider::OpenAIRealtime}) {
         connect(provider, Mode::ClientManaged);
