@@ -100,7 +100,7 @@ void GuidedProjects::openChallenge(const ChallengeLink& link)
     }
     challenges.startChallenge(*challenge);
     m_services.liveMode.startLiveMode(LiveMode::WhenRunning::Restart,
-        isResumed ? LiveStartPlanMode::KeepCurrentPlan : LiveStartPlanMode::FreshUnlessPlanned);
+        isResumed ? LiveStartPlanMode::KeepCurrentPlan : LiveStartPlanMode::RestoreProjectPlan);
     Q_EMIT m_services.notifications.quillfernDismissPanel();
     logChallengeLink((isResumed ? "resumed" : "started") + (" challenge \"" + link.slug)
         + "\" (launchID=" + link.launchID.value_or("nil") + ").");

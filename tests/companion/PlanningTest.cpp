@@ -258,7 +258,12 @@ TEST_F(PlanningTest, ALinkAtLaunchGoesOnWithTheChallenge)
     };
 
     const auto first = program();
+    auto& context = first->companion->memory().workingContext;
+    context.replaceActivePlan(
+        QuillfernWorkingPlan{.titleText = "Another project", .steps = {{.labelText = "Rest"}}});
     open(*first);
+    const auto shown = context.currentSnapshot().activePlan;
+    EXPECT_EQ(shown ? shown->sourceChallengeID : std::nullopt, slug);
     auto& challenges = first->companion->memory().challenges;
     const auto step = challenges.record(slug)->milestones[0].checkpoints[0].steps[0].id;
     challenges.updateProgress({.completedStepIDs = {step}});
