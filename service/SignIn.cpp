@@ -87,7 +87,8 @@ ServiceReply SignIn::authorizePage() const
     }
     return ServiceReply::html(webPage("Choose an account",
         "<p>to continue to Quillfern</p><form method=post>" + buttons
-            + "<input name=email type=email placeholder=\"Another e-mail\" aria-label=E-mail "
+            + "</form><form method=post><input name=email type=email placeholder=\"Another "
+              "e-mail\" aria-label=E-mail "
               "value=\""
             + (buttons.isEmpty() ? "me@quillfern.example" : "")
             + "\"><button>Continue</button></form>"));

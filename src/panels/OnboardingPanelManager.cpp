@@ -148,7 +148,10 @@ void OnboardingPanelManager::answerPage(std::function<void()> quitAndReopen)
     on("close", [this] { close(); });
     on("moveForward", [this] { moveForward(); });
     on("moveBack", [this] { moveBack(); });
-    on("startSignIn", [this] { m_services.account.signInWithGoogle(); });
+    on("startSignIn", [this] {
+        movePanelAside(); // it would cover the browser's page
+        m_services.account.signInWithGoogle();
+    });
     on("cancelSignIn", [this] { m_services.account.googleOAuthClient().cancelPendingFlow(); });
     on("betaSignOut",
         [this] { m_services.account.signOut(std::nullopt, BetaAccessManager::Email::Clear); });

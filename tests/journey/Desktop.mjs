@@ -1,0 +1,153 @@
+import { execFile, spawn } from "node:child_process";
+import { readdir, readFile, readlink } from "node:fs/promises";
+import { setTimeout as sleep } from "node:timers/promises";
+import { promisify } from "node:util";
+
+const run = promisify(execFile);
+
+// Asks until the answer is neither false nor nothing.
+export async function until(what, ask, seconds = 60) {
+    const end = Date.now() + seconds * 1000;
+    for (;;) {
+        const answer = await ask();
+        if (answer) return answer;
+        if (Date.now() > end) throw new Error(`Waited ${seconds} s for ${what}`);
+        await sleep(30);
+    }
+}
+
+// A screen, a window manager, a compositor, a tray and a sound server for one test. Expects a home
+// folder of its own, by which it knows every program that was started on it, by whomever.
+export class Desktop {
+    #processes = [];
+    #earlier;
+
+    static async open() {
+        const desktop = new Desktop();
+        try {
+            await desktop.#start();
+        } catch (error) {
+            await desktop.close();
+            throw error;
+        }
+        return desktop;
+    }
+
+    async #start() {
+        this.#earlier = (await this.processes()).map(({ id }) => id);
+        for (const name of Object.keys(process.env))
+            if (/^(QUILLFERN|SUPABASE|GEMINI|OPENAI)_/.test(name)) delete process.env[name];
+        Object.assign(process.env, { LANG: "C.UTF-8", LANGUAGE: "en", XDG_CURRENT_DESKTOP: "X-Generic" });
+
+        const screen = ["-screen", "0", "1440x900x24", "-nolisten", "tcp", "-noreset"];
+        const display = this.start("Xvfb", ["-displayfd", "1", ...screen]);
+        process.env.DISPLAY = `:${(await display.said(/^(\d+)\n/m))[1]}`;
+        await this.start("openbox", ["--sm-disable", "--startup", "echo ready"]).said(/ready/);
+        this.start("picom", ["--backend", "xrender", "--config", "/dev/null"]);
+        this.start("trayer", ["--edge", "top", "--align", "right", "--widthtype", "request", "--height", "24"]);
+        await this.#startSound();
+    }
+
+    // What is played to the room is heard by the microphone.
+    async #startSound() {
+        const socket = `${process.env.HOME}/sound`;
+        const modules = [
+            "module-null-sink sink_name=speaker norewinds=1",
+            "module-null-sink sink_name=room norewinds=1",
+            "module-remap-source source_name=microphone master=room.monitor",
+            `module-native-protocol-unix auth-anonymous=1 socket=${socket}`,
+        ];
+        this.start("pulseaudio", [
+            ...["-n", "--daemonize=no", "--exit-idle-time=-1", "--use-pid-file=no", "--disable-shm=yes"],
+            ...modules.flatMap((module) => ["-L", module]),
+        ]);
+        process.env.PULSE_SERVER = `unix:${socket}`;
+        await until("the sound server", () =>
+            run("pactl", ["set-default-source", "microphone"]).then(() => true, () => false));
+        await run("pactl", ["set-default-sink", "speaker"]);
+    }
+
+    async say(words) {
+        const file = `${process.env.HOME}/speech.wav`;
+        await run("espeak-ng", ["-w", file, words]);
+        await run("paplay", ["--device=room", file]);
+    }
+
+    // Waits until the only icon is there.
+    async clickTrayIcon() {
+        const search = ["search", "--onlyvisible", "--name", "^panel$"];
+        await until("the tray icon", async () =>
+            (await run("xdotool", [...search, "getwindowgeometry"])).stdout.includes("24x24"));
+        await run("xdotool", [...search, "mousemove", "--window", "%1", "12", "12", "click", "1"]);
+    }
+
+    start(command, options = []) {
+        const program = new Program(command, options);
+        this.#processes.push(program);
+        return program;
+    }
+
+    // All that run with this home folder, but for those that were there before.
+    async processes() {
+        const found = await Promise.all(
+            (await readdir("/proc")).filter((name) => /^\d+$/.test(name)).map(async (id) => {
+                try {
+                    const environment = await readFile(`/proc/${id}/environ`, "utf8");
+                    if (!environment.split("\0").includes(`HOME=${process.env.HOME}`)) return null;
+                    return { id: Number(id), program: await readlink(`/proc/${id}/exe`) };
+                } catch {
+                    return null; // it has ended, or belongs to somebody else
+                }
+            }),
+        );
+        return found.filter((each) => each && !this.#earlier?.includes(each.id));
+    }
+
+    async close() {
+        for (const program of this.#processes.reverse()) await program.end();
+        await until("everything to end", async () => {
+            const left = await this.processes();
+            for (const { id } of left) {
+                try {
+                    process.kill(id, "SIGKILL");
+                } catch {
+                    // it was quicker
+                }
+            }
+            return !left.length;
+        });
+    }
+}
+
+class Program {
+    output = "";
+    #process;
+    ended;
+
+    constructor(command, options) {
+        this.name = command;
+        this.#process = spawn(command, options, { stdio: ["ignore", "pipe", "pipe"] });
+        for (const stream of [this.#process.stdout, this.#process.stderr])
+            stream.setEncoding("utf8").on("data", (text) => (this.output += text));
+        this.ended = new Promise((resolve) => {
+            this.#process.on("error", (error) => resolve(error.message));
+            this.#process.on("exit", (code, signal) => resolve(signal ?? code));
+        });
+        this.ended.then(() => (this.hasEnded = true));
+    }
+
+    // Waits until the program has printed something like that.
+    said(pattern) {
+        return until(`${this.name} to say ${pattern}`, () => {
+            const match = this.output.match(pattern);
+            if (!match && this.hasEnded) throw new Error(`${this.name} has ended:\n${this.output}`);
+            return match;
+        });
+    }
+
+    async end() {
+        this.#process.kill();
+        const patience = sleep(10_000, null, { ref: false }).then(() => this.#process.kill("SIGKILL"));
+        await Promise.race([this.ended, patience]);
+    }
+}

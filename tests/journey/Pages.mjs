@@ -1,0 +1,61 @@
+import { execFile } from "node:child_process";
+import { promisify } from "node:util";
+import { chromium } from "playwright-core";
+import { until } from "./Desktop.mjs";
+
+const run = promisify(execFile);
+
+// The pages of a running Chromium, found and read by its debugging port. Hands and keys are real.
+export class Pages {
+    #browser;
+
+    static async connect(port) {
+        const pages = new Pages();
+        const address = `http://127.0.0.1:${port}`;
+        await until(`pages at port ${port}`, async () => {
+            const targets = await fetch(`${address}/json/list`).then((reply) => reply.json(), () => []);
+            return targets.some(({ type }) => type === "page");
+        });
+        pages.#browser = await chromium.connectOverCDP(address, { noDefaults: true });
+        return pages;
+    }
+
+    get all() {
+        return this.#browser.contexts().flatMap((context) => context.pages());
+    }
+
+    // The page with such an address, as soon as there is one.
+    find(address) {
+        return until(`a page at ${address}`, () => this.all.find((page) => address.test(page.url())));
+    }
+
+    disconnect() {
+        return this.#browser.close();
+    }
+}
+
+// Where the middle of an element is on the screen, once it stands still and takes clicks.
+async function placeOf(element) {
+    await element.click({ trial: true, timeout: 60_000 });
+    const { x, y, width, height } = await element.boundingBox();
+    const corner = await element.page().evaluate(() => {
+        const frame = (window.outerWidth - window.innerWidth) / 2;
+        return { x: screenX + frame, y: screenY + window.outerHeight - window.innerHeight - frame };
+    });
+    return [corner.x + x + width / 2, corner.y + y + height / 2].map((each) => String(Math.round(each)));
+}
+
+export async function click(element) {
+    await run("xdotool", ["mousemove", ...(await placeOf(element)), "click", "1"]);
+}
+
+// Takes the place of what stood in the field.
+export async function type(element, words) {
+    await click(element);
+    await press("ctrl+a");
+    await run("xdotool", ["type", "--delay", "5", words]);
+}
+
+export function press(...keys) {
+    return run("xdotool", ["key", ...keys]);
+}

@@ -1,0 +1,59 @@
+import { freePort } from "./Browser.mjs";
+import { until } from "./Desktop.mjs";
+import { click, Pages } from "./Pages.mjs";
+
+// The program as ./run starts it.
+export class Quillfern {
+    #desktop;
+    #program;
+    #pages;
+
+    constructor(desktop) {
+        this.#desktop = desktop;
+    }
+
+    async start() {
+        const port = await freePort();
+        process.env.QTWEBENGINE_REMOTE_DEBUGGING = `127.0.0.1:${port}`;
+        this.#program = this.#desktop.start("../../run");
+        this.address = (await this.#program.said(/listens on (http\S+)\n/))[1];
+        this.#pages = await Pages.connect(port);
+    }
+
+    // The page of a panel or bar, as soon as it is open.
+    page(surface) {
+        return this.#pages.find(new RegExp(`surface=${surface}$`));
+    }
+
+    get surfaces() {
+        return this.#pages.all.map((page) => new URL(page.url()).searchParams.get("surface"));
+    }
+
+    // The companion panel, which the tray icon shows and hides.
+    async openFromTray() {
+        const isShown = (page) => page.evaluate(() => document.visibilityState === "visible");
+        const open = this.#pages.all.find((page) => page.url().endsWith("surface=companion"));
+        if (!open || !(await isShown(open))) await this.#desktop.clickTrayIcon();
+        const panel = await this.page("companion");
+        await until("the companion panel", () => isShown(panel));
+        return panel;
+    }
+
+    async quit() {
+        const panel = await this.openFromTray();
+        await click(panel.getByRole("button", { name: "Settings" }));
+        await click(panel.getByRole("button", { name: "Quit" }));
+        await until("the program to end", () => this.#program.hasEnded);
+        if ((await this.#program.ended) !== 0) throw new Error("It failed at the end");
+        const left = (await this.#desktop.processes()).filter(({ program }) => /quillfern|QtWebEngine/.test(program));
+        if (left.length) throw new Error(`Still there: ${left.map(({ program }) => program)}`);
+        await this.#pages.disconnect();
+    }
+
+    // What somebody would see and read who came to help.
+    async describe() {
+        const pages = (this.#pages?.all ?? []).map(
+            async (page) => `${page.url()}\n${await page.locator("body").ariaSnapshot()}`);
+        return [this.#program?.output, ...(await Promise.all(pages))].join("\n\n");
+    }
+}

@@ -1,0 +1,96 @@
+import assert from "node:assert/strict";
+import { until } from "./Desktop.mjs";
+import { click, Pages, press, type } from "./Pages.mjs";
+
+// What people do with Quillfern, each from a window that is open to what they wait for.
+
+export async function goThroughOnboarding(quillfern, browserPort) {
+    const onboarding = await quillfern.page("onboarding");
+    const press = (name) => click(onboarding.getByRole("button", { name }));
+    const reach = (name) => onboarding.getByRole("heading", { name }).waitFor();
+    await press("Sign in with Google");
+    await signIn(browserPort, "ada@quillfern.example");
+
+    await reach("How you work together");
+    await press("Continue");
+    await reach("What do you do?");
+    await click(onboarding.getByText("Engineering"));
+    await press("Continue");
+    await reach("Let Quillfern see the screen");
+    await press("Allow: Read the picture");
+    await press("Continue");
+    await reach("Let it hear you");
+    await press("Continue");
+    await reach("What shall we make first?");
+    await press(/^Set up Claude Code/);
+}
+
+export async function signIn(browserPort, email) {
+    const browser = await Pages.connect(browserPort);
+    const page = await browser.find(/authorize/);
+    await type(page.getByLabel("E-mail"), email);
+    await press("Return");
+    await page.waitForURL(/callback/);
+    await browser.disconnect();
+}
+
+export async function talk(desktop, quillfern) {
+    const tabs = await quillfern.page("adaptive-bar-menu");
+    const bar = await quillfern.page("adaptive-bar");
+    await bar.getByRole("list", { name: "Plan" }).waitFor();
+    await click(tabs.getByRole("tab", { name: "Transcript" }));
+    await bar.getByText("Next: Open a terminal.").waitFor();
+    // Speaks when Quillfern has finished.
+    await tabs.getByRole("status").getByText("Set up Claude Code").waitFor();
+    await desktop.say("Help me set up Claude Code.");
+    // The local service hears that somebody speaks, but not the words.
+    await bar.getByText("Hello, can you hear me?").waitFor();
+    await bar.getByText("practice voice").waitFor();
+}
+
+export async function getPlanDone(quillfern) {
+    const tabs = await quillfern.page("adaptive-bar-menu");
+    const bar = await quillfern.page("adaptive-bar");
+    await click(tabs.getByRole("tab", { name: "Plan" }));
+    const steps = bar.getByRole("list", { name: "Plan" }).getByRole("listitem");
+    await steps.first().waitFor();
+    const count = await steps.count();
+    assert.equal(await steps.first().innerText(), "Now:\nOpen a terminal");
+    for (let done = 1; done <= count; ++done) {
+        await type(bar.getByRole("textbox"), "done");
+        await press("Return");
+        await until(`${done} done steps`, async () =>
+            (await steps.filter({ hasText: "Done:" }).count()) === done);
+    }
+}
+
+export async function endSession(quillfern, title) {
+    const tabs = await quillfern.page("adaptive-bar-menu");
+    const bar = await quillfern.page("adaptive-bar");
+    await click(tabs.getByRole("button", { name: "End" }));
+    await click(bar.getByRole("button", { name: "Summarize and end" }));
+    const summary = bar.getByRole("region", { name: "Session summary" });
+    await summary.getByRole("heading", { name: title }).waitFor();
+    await click(bar.getByRole("button", { name: "Close" }));
+    await bar.getByRole("button", { name: "Start Session" }).waitFor();
+}
+
+export async function startChallengeOnWebsite(quillfern, browserPort) {
+    const panel = await quillfern.openFromTray();
+    await click(panel.getByRole("button", { name: "Browse templates" }));
+    const browser = await Pages.connect(browserPort);
+    const page = await browser.find(/projects$/);
+    await click(page.getByRole("link", { name: "Launch a product" }));
+    const tabs = await quillfern.page("adaptive-bar-menu");
+    await tabs.getByRole("button", { name: "End" }).waitFor();
+    await browser.disconnect();
+}
+
+// After a new start: nothing is asked, and nothing has gone.
+export async function expectProject(quillfern, title) {
+    const bar = await quillfern.page("adaptive-bar");
+    await bar.getByRole("button", { name: "Start Session" }).waitFor();
+    const panel = await quillfern.openFromTray();
+    await panel.getByRole("heading", { name: title }).waitFor();
+    assert.ok(!quillfern.surfaces.includes("onboarding"));
+}

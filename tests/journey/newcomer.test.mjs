@@ -1,0 +1,36 @@
+import { test } from "node:test";
+import { makeBrowser } from "./Browser.mjs";
+import {
+    endSession,
+    expectProject,
+    getPlanDone,
+    goThroughOnboarding,
+    startChallengeOnWebsite,
+    talk,
+} from "./deeds.mjs";
+import { Desktop } from "./Desktop.mjs";
+import { Quillfern } from "./Quillfern.mjs";
+
+test("A newcomer signs in, talks, gets a plan done and finds everything again", async (t) => {
+    const desktop = await Desktop.open();
+    t.after(() => desktop.close());
+    const quillfern = new Quillfern(desktop);
+    try {
+        await quillfern.start();
+        const browser = await makeBrowser(quillfern.address);
+        await goThroughOnboarding(quillfern, browser);
+        await talk(desktop, quillfern);
+        await getPlanDone(quillfern);
+        await endSession(quillfern, "Set up Claude Code");
+        await startChallengeOnWebsite(quillfern, browser);
+        await endSession(quillfern, "Launch vibe-coded SaaS");
+        await quillfern.quit();
+
+        await quillfern.start();
+        await expectProject(quillfern, "Launch vibe-coded SaaS");
+        await quillfern.quit();
+    } catch (error) {
+        console.error(await quillfern.describe());
+        throw error;
+    }
+});
