@@ -52,8 +52,10 @@ export class Quillfern {
 
     // What somebody would see and read who came to help.
     async describe() {
-        const pages = (this.#pages?.all ?? []).map(
-            async (page) => `${page.url()}\n${await page.locator("body").ariaSnapshot()}`);
+        const pages = (this.#pages?.all ?? []).map(async (page) => {
+            const words = page.locator("body").ariaSnapshot({ timeout: 5000 });
+            return `${page.url()}\n${await words.catch(({ message }) => message)}`;
+        });
         return [this.#program?.output, ...(await Promise.all(pages))].join("\n\n");
     }
 }

@@ -75,6 +75,39 @@ export async function endSession(quillfern, title) {
     await bar.getByRole("button", { name: "Start Session" }).waitFor();
 }
 
+export async function findSession(quillfern, title) {
+    const panel = await quillfern.openFromTray();
+    await click(panel.getByRole("button", { name: "Projects and history" }));
+    const history = await quillfern.page("history");
+    await click(history.getByRole("tab", { name: "Sessions" }));
+    await click(history.getByRole("option", { name: title }));
+    const session = history.getByRole("article", { name: title });
+    await session.getByText("Well done, that was the last step.").first().waitFor();
+    await click(history.getByRole("button", { name: "Close" }));
+}
+
+// Answers questions until there is a plan.
+export async function planProject(quillfern) {
+    const panel = await quillfern.openFromTray();
+    await click(panel.getByRole("button", { name: "Start a new project" }));
+    const project = await quillfern.page("start-project");
+    const answers = [
+        ["What would you like to make or learn?", "A blog"],
+        ["Where do you start from?", "I start from zero"],
+        ["How much time do you have for it?", "This weekend"],
+    ];
+    for (const [question, answer] of answers) {
+        await project.getByRole("listitem").getByText(question).waitFor();
+        await type(project.getByRole("textbox"), answer);
+        await press("Return");
+    }
+    await click(project.getByRole("button", { name: "Write the plan" }));
+    await type(project.getByLabel(/^What should exist/), "Three posts that friends can read");
+    await click(project.getByRole("button", { name: "Continue" }));
+    await project.getByText("Your plan has 7 steps.").waitFor();
+    await click(project.getByRole("button", { name: "Done" }));
+}
+
 export async function startChallengeOnWebsite(quillfern, browserPort) {
     const panel = await quillfern.openFromTray();
     await click(panel.getByRole("button", { name: "Browse templates" }));
@@ -87,10 +120,63 @@ export async function startChallengeOnWebsite(quillfern, browserPort) {
 }
 
 // After a new start: nothing is asked, and nothing has gone.
-export async function expectProject(quillfern, title) {
+export async function expectEverything(quillfern) {
     const bar = await quillfern.page("adaptive-bar");
     await bar.getByRole("button", { name: "Start Session" }).waitFor();
+    await findSession(quillfern, "Set up Claude Code");
+
     const panel = await quillfern.openFromTray();
-    await panel.getByRole("heading", { name: title }).waitFor();
+    await click(panel.getByRole("button", { name: "Projects and history" }));
+    const history = await quillfern.page("history");
+    await click(history.getByRole("tab", { name: "Projects" }));
+    await click(history.getByRole("option", { name: /^Blog/ }));
+    await history.getByRole("article").getByText("List ten post ideas").waitFor();
+    await click(history.getByRole("button", { name: "Close" }));
+
+    await quillfern.openFromTray();
+    await click(panel.getByRole("button", { name: /^Launch/ }));
+    const challenges = await quillfern.page("challenge");
+    await challenges.getByRole("heading", { name: "Launch vibe-coded SaaS" }).waitFor();
+    await click(challenges.getByRole("button", { name: "Close" }));
     assert.ok(!quillfern.surfaces.includes("onboarding"));
+}
+
+// Somebody else takes the place of who is signed in.
+export async function changeUser(quillfern, browserPort, email) {
+    const panel = await quillfern.openFromTray();
+    await click(panel.getByRole("button", { name: "Settings" }));
+    await click(panel.getByRole("button", { name: "Sign out" }));
+    await click(panel.getByRole("button", { name: "Sign in", exact: true }));
+    await click(panel.getByRole("button", { name: "Sign in with Google" }));
+    await signIn(browserPort, email);
+    const onboarding = await quillfern.page("onboarding");
+    await onboarding.getByRole("heading", { name: "How you work together" }).waitFor();
+    await click(onboarding.getByRole("button", { name: "Close" }));
+}
+
+// Opens all that shows what somebody has done.
+export async function expectNothingOf(quillfern, others) {
+    const expectNothingAt = async (page) => {
+        const words = await page.locator("body").ariaSnapshot();
+        for (const other of others) assert.ok(!words.includes(other), `${other} is left in:\n${words}`);
+    };
+    const panel = await quillfern.openFromTray();
+    await panel.getByRole("button", { name: "Start session" }).waitFor();
+    await expectNothingAt(panel);
+    await click(panel.getByRole("button", { name: "Projects and history" }));
+    const history = await quillfern.page("history");
+    await history.getByText("Tell Quillfern what you want to make.").waitFor();
+    await expectNothingAt(history);
+    await click(history.getByRole("tab", { name: "Sessions" }));
+    await history.getByText("When a session ends").waitFor();
+    await expectNothingAt(history);
+    await click(history.getByRole("button", { name: "Close" }));
+
+    await quillfern.openFromTray();
+    await click(panel.getByRole("button", { name: "Challenges" }));
+    const challenges = await quillfern.page("challenge");
+    await challenges.getByText("No challenge yet").waitFor();
+    await expectNothingAt(challenges);
+    await click(challenges.getByRole("button", { name: "Close" }));
+    await expectNothingAt(await quillfern.page("adaptive-bar"));
 }

@@ -1,10 +1,14 @@
 import { test } from "node:test";
 import { makeBrowser } from "./Browser.mjs";
 import {
+    changeUser,
     endSession,
-    expectProject,
+    expectEverything,
+    expectNothingOf,
+    findSession,
     getPlanDone,
     goThroughOnboarding,
+    planProject,
     startChallengeOnWebsite,
     talk,
 } from "./deeds.mjs";
@@ -22,12 +26,18 @@ test("A newcomer signs in, talks, gets a plan done and finds everything again", 
         await talk(desktop, quillfern);
         await getPlanDone(quillfern);
         await endSession(quillfern, "Set up Claude Code");
+        await findSession(quillfern, "Set up Claude Code");
+        await planProject(quillfern);
         await startChallengeOnWebsite(quillfern, browser);
         await endSession(quillfern, "Launch vibe-coded SaaS");
+
+        await changeUser(quillfern, browser, "ben@quillfern.example");
+        await expectNothingOf(quillfern, ["ada", "Claude Code", "Blog", "Launch"]);
+        await changeUser(quillfern, browser, "ada@quillfern.example");
         await quillfern.quit();
 
         await quillfern.start();
-        await expectProject(quillfern, "Launch vibe-coded SaaS");
+        await expectEverything(quillfern);
         await quillfern.quit();
     } catch (error) {
         console.error(await quillfern.describe());
