@@ -2,6 +2,7 @@
 #include "panels/ChallengePanelManager.h"
 #include "panels/HistoryPanelManager.h"
 #include "panels/StartProjectPanelManager.h"
+#include "panels/StartProjectRequests.h"
 #include "service/Service.h"
 #include "support/PanelStage.h"
 #include "support/SamplePanel.h"
@@ -183,6 +184,12 @@ TEST_F(ProjectPanelsTest, APlanIsAppliedOnlyWhileItsPanelIsOpen)
     EXPECT_TRUE(waitForPage(first, "phases.includes('plan/progress searching')"));
     post(first, "close");
     EXPECT_TRUE(waitUntil([&] { return !panel("start-project"); }));
+    // Another plan takes as long as the rest of this one would have.
+    runTask([&](std::stop_token stop) {
+        return stage->companion->planning().requestProjectPlan(
+            planGoalIn(goal), [](ProjectPlanPhase) { }, stop);
+    });
+    EXPECT_TRUE(stage->projects().projects().empty());
 
     WebPanelHost& host = open();
     struct {
