@@ -209,6 +209,7 @@ TEST_F(ShortcutMonitor, LeavesNothingBehindAndOutlivesItsDisplay)
     display.endServer();
     EXPECT_TRUE(waitUntil([this] { return !monitor.isPushToTalkAvailable(); }));
     EXPECT_EQ(log, "quiet "); // or the microphone would stay open
+    qputenv("DISPLAY", ":60000"); // the number of the ended one may be another's by now
     monitor.start();
     EXPECT_FALSE(monitor.isPushToTalkAvailable());
 
