@@ -2,16 +2,15 @@
 
 #include "base/Localized.h"
 
-#include <QLocale>
 #include <QRegularExpression>
 
-// The locale's own order, without the weekday, and with short months.
-static QString dateTimeFormat(const QLocale& locale)
+QString dateTimeFormat(const QLocale& locale)
 {
     static const QRegularExpression weekday("^dddd[,، ]*|[,، ]*dddd$");
     const QString date = locale.dateFormat(QLocale::LongFormat).remove(weekday);
-    const QString time = locale.timeFormat(QLocale::ShortFormat).remove(":ss");
-    return QString(date).replace("MMMM", "MMM") + ", " + time;
+    // Qt writes the B of Taiwan's format as a letter. Without it, the hours count to 24.
+    const QString time = locale.timeFormat(QLocale::ShortFormat).remove(":ss").remove('B');
+    return QString(date).replace("MMMM", "MMM") + (date.endsWith(u'日') ? " " : ", ") + time;
 }
 
 QString dateText(const QDateTime& date)

@@ -37,6 +37,9 @@ SessionHistoryEntries::value_type savedSession(const char* words)
 TEST(DisplayTexts, ReadAsPeopleWriteThem)
 {
     EXPECT_EQ(dateText(morning), morningText);
+    const QLocale taiwan("zh_TW");
+    const QDateTime afternoon(QDate(2026, 12, 24), QTime(14, 5));
+    EXPECT_EQ(taiwan.toString(afternoon, dateTimeFormat(taiwan)), "2026年12月24日 14:05");
     struct {
         double seconds;
         const char* text;
