@@ -14,6 +14,9 @@
 
 enum class End { Quit, Reopen };
 
+// The result of a start with --hand-over, which never becomes the running program itself.
+constexpr int nobodyRuns = 3;
+
 // Everything is closed when it returns.
 static std::pair<int, End> run(int argc, char** argv)
 {
@@ -26,6 +29,8 @@ static std::pair<int, End> run(int argc, char** argv)
     if (!isTestRun) {
         const SingleInstance::Outcome outcome = instance.start(request);
         if (outcome == SingleInstance::Outcome::HandedOver) return {0, End::Quit};
+        if (outcome == SingleInstance::Outcome::IsFirst && arguments.contains("--hand-over"))
+            return {nobodyRuns, End::Quit};
         if (outcome == SingleInstance::Outcome::NoAnswer) {
             qWarning("⚠️ quillfern: It is running already, but doesn't answer");
             return {1, End::Quit};

@@ -20,6 +20,14 @@ export class Quillfern {
         this.#pages = await Pages.connect(port);
     }
 
+    // As the desktop does for its menu and for links. The running program shows itself.
+    async startAgain() {
+        const start = this.#desktop.start("../../scripts/start");
+        const result = await start.ended;
+        if (result !== 0 || /listens on/.test(start.output))
+            throw new Error(`A further start: ${result}\n${start.output}`);
+    }
+
     // The page of a panel or bar, as soon as it is open.
     page(surface) {
         return this.#pages.find(new RegExp(`surface=${surface}$`));

@@ -38,6 +38,7 @@ test("A newcomer signs in, talks, gets a plan done and finds everything again", 
 
         await quillfern.start();
         await expectEverything(quillfern);
+        await quillfern.startAgain();
         await quillfern.quit();
     } catch (error) {
         console.error(await quillfern.describe());

@@ -95,6 +95,15 @@ TEST_F(Program, FurtherStartHandsItsLinkOver)
     EXPECT_EQ(received, std::vector<LaunchRequest>{QUrl(link)});
 }
 
+TEST_F(Program, OnlyHandsOverWhenAskedTo)
+{
+    program.start(PROGRAM, {"--hand-over", "quillfern://projects/first"});
+    EXPECT_TRUE(program.waitForFinished(10000));
+    EXPECT_EQ(program.exitStatus(), QProcess::NormalExit);
+    EXPECT_EQ(program.exitCode(), 3);
+    EXPECT_EQ(program.readAll(), "");
+}
+
 TEST_F(Program, EndsWithItsDisplay)
 {
     {
