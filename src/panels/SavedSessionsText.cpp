@@ -17,32 +17,38 @@ static Json summaryObject(const GeminiLiveSessionSummary& summary)
         {"copyableText", toJson(summary.displayText())}};
 }
 
-// Most lines need no escapes, and there may be half a million.
-static void appendText(QByteArray& json, const QString& text)
+// As it stands between the quotes. Most lines need no escapes, and there may be half a million.
+static QByteArray escaped(const QString& text)
 {
-    const QByteArray utf8 = text.toUtf8();
+    QByteArray utf8 = text.toUtf8();
     const auto isPlain = [](char c) { return uchar(c) >= ' ' && c != '"' && c != '\\'; };
-    if (std::ranges::all_of(utf8, isPlain))
-        json.append('"').append(utf8).append('"');
-    else
-        json += jsonText(toJson(text));
+    if (std::ranges::all_of(utf8, isPlain)) return utf8;
+    const QByteArray quoted = jsonText(toJson(text));
+    return quoted.mid(1, quoted.size() - 2);
 }
 
+// Its entries, and the same as one text
 static void appendTranscript(
     QByteArray& json, const std::vector<GeminiLiveTranscriptEntry>& entries)
 {
-    const auto nameOf = [](auto speaker) { return jsonText(toJson(displayName(speaker))); };
-    const QByteArray user = nameOf(GeminiLiveTranscriptSpeaker::User);
-    const QByteArray model = nameOf(GeminiLiveTranscriptSpeaker::Gemini);
-    json += '[';
+    const QByteArray user = escaped(displayName(GeminiLiveTranscriptSpeaker::User));
+    const QByteArray model = escaped(displayName(GeminiLiveTranscriptSpeaker::Gemini));
+    QByteArray whole;
+    json += ",\"transcriptEntries\":[";
     for (const auto& entry : entries) {
-        if (&entry != &entries.front()) json += ',';
-        json.append("{\"id\":").append(QByteArray::number(entry.id)).append(",\"speaker\":");
-        json.append(entry.speaker == GeminiLiveTranscriptSpeaker::User ? user : model);
-        appendText(json.append(",\"text\":"), entry.text);
-        json += '}';
+        if (!whole.isEmpty()) {
+            json += ',';
+            whole += "\\n";
+        }
+        const QByteArray& speaker =
+            entry.speaker == GeminiLiveTranscriptSpeaker::User ? user : model;
+        const QByteArray text = escaped(entry.text);
+        json.append("{\"id\":").append(QByteArray::number(entry.id));
+        json.append(",\"speaker\":\"").append(speaker);
+        json.append("\",\"text\":\"").append(text).append("\"}");
+        whole.append(speaker).append(": ").append(text);
     }
-    json += ']';
+    json.append("],\"transcriptText\":\"").append(whole).append('"');
 }
 
 static void appendSession(QByteArray& json, const GeminiLiveSessionHistoryEntry& entry)
@@ -53,10 +59,9 @@ static void appendSession(QByteArray& json, const GeminiLiveSessionHistoryEntry&
         {"metadataText",
             toJson(dateText(entry.startedAt) + " - " + durationText(entry.durationSeconds))},
         {"summary", summary ? summaryObject(*summary) : Json()},
-        {"transcriptText", toJson(entry.sessionTranscriptText())},
         {"sortKey", secondsSince1970(entry.startedAt)}});
     json.chop(1); // the brace
-    appendTranscript(json.append(",\"transcriptEntries\":"), entry.transcriptEntries);
+    appendTranscript(json, entry.transcriptEntries);
     json += '}';
 }
 
