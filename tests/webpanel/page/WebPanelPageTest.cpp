@@ -157,9 +157,14 @@ TEST_F(WebPanelPageTest, ThePageWaitsForExpectedParts)
 {
     host.show();
     page.expectPart("sessions");
-    EXPECT_EQ(ready(), Json());
+    std::vector<Json> answers;
+    page.handleWebPanelAction("ready", {},
+        WebPanelCompletion(
+            [&](const QByteArray& value, const QString&) { answers.push_back(parseJson(value)); }));
+    EXPECT_TRUE(answers.empty());
     page.setPart("sessions", "[]");
-    EXPECT_EQ(ready().at("sessions"), Json::array());
+    ASSERT_EQ(answers.size(), 1);
+    EXPECT_EQ(answers[0].at("sessions"), Json::array());
 }
 
 TEST(WebPanelPage, HandsLongPartsOverOnce)
