@@ -19,8 +19,8 @@ public:
     Task<Response> post(StorageRoute<Request, Response> route, std::type_identity_t<Request> body,
         QString accessToken, std::stop_token stop) const
     {
-        co_return fromJson<Response>(
-            parseJson((co_await postForPieces(route, std::move(body), std::move(accessToken), stop)).join()));
+        co_return fromJson<Response>(parseJson(
+            (co_await postForPieces(route, std::move(body), std::move(accessToken), stop)).join()));
     }
     // The reply as it came, for who puts long ones together and reads them on another thread.
     template <typename Request, typename Response>

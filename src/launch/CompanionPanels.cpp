@@ -30,21 +30,14 @@ CompanionPanels::CompanionPanels(const Services& services)
         &Notifications::quillfernShowSettingsPanel);
 }
 
-std::optional<OnboardingStep> CompanionPanels::onboardingStep() const
-{
-    return launchSurfaceDecision(m_services.account.isGoogleSignedIn(),
-        m_services.companion.permissions().permissionStatus(),
-        m_services.companion.state().hasCompletedOnboarding());
-}
-
 void CompanionPanels::showAtLaunch()
 {
-    if (const auto step = onboardingStep()) showOnboarding(*step);
+    if (const auto step = launchSurfaceDecision(m_services)) showOnboarding(*step);
 }
 
 void CompanionPanels::showLaunchSurface()
 {
-    const auto step = onboardingStep();
+    const auto step = launchSurfaceDecision(m_services);
     if (!step) return m_menuBar.showPanel();
     if (m_onboarding.isVisible()) return m_onboarding.show(); // at the page where the user is
     showOnboarding(*step);
@@ -72,7 +65,7 @@ void CompanionPanels::handle(const LaunchRequest& request)
     if (request && isChallengeURL(*request)) {
         // Who still has to sign in or to allow something does that first, and then opens the link
         // again.
-        const auto step = onboardingStep();
+        const auto step = launchSurfaceDecision(m_services);
         if (step && step != OnboardingStep::FirstSession) return showOnboarding(*step);
         return guides.startChallengeFromURL(*request);
     }

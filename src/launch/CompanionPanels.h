@@ -29,7 +29,6 @@ public:
     void close();
 
 private:
-    std::optional<OnboardingStep> onboardingStep() const;
     void showLaunchSurface();
     void showOnboarding(OnboardingStep step);
 

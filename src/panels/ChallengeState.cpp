@@ -12,7 +12,7 @@ static QString dayText(const ChallengeProgressSnapshot& challenge)
     return QStringList{day, week, milestone->title}.join(" - ");
 }
 
-static QString detailText(const ChallengeProgressSnapshot& challenge)
+QString detailText(const ChallengeProgressSnapshot& challenge)
 {
     switch (challenge.status) {
     case ChallengeStatus::Active:

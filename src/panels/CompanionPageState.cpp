@@ -1,5 +1,6 @@
 #include "CompanionPageState.h"
 
+#include "ChallengeState.h"
 #include "webpanel/WebPanelPage.h"
 
 namespace {
@@ -90,7 +91,7 @@ Json companionPageState(const CompanionPageSources& sources, CompanionPanelPage 
     state["session"] = sessionState(companion);
     state["settings"] = companionSettingsState(sources);
     state["challenges"] = {{"activeTitle", challenge ? toJson(challenge->title) : Json()},
-        {"activeDetailText", toJson(challengeDetailText(challenge))},
+        {"activeDetailText", challenge ? toJson(detailText(*challenge)) : Json()},
         {"count", challenges.allChallenges().size()}};
     state["currentProject"] = currentProjectState(companion.memory().projects);
     state["sessionInstructionImport"] =
@@ -169,19 +170,8 @@ Json sessionTemplateState(const LiveSessionState& session)
     state["activeImportedSessionTemplateName"] = toJson(name);
     state["activeImportedSessionTemplateSummary"] =
         summary.isEmpty() ? toJson(purposeIn(session.sessionContextText())) : toJson(summary);
+    const bool isStarter = slug->startsWith("first-session-");
     state["activeSessionContextSourceLabel"] =
-        slug->startsWith("first-session-") ? "Starter" : "Guided Project";
+        toJson(localized(isStarter ? "Starter" : "Guided Project"));
     return state;
-}
-
-std::optional<QString> challengeDetailText(
-    const std::optional<ChallengeProgressSnapshot>& challenge)
-{
-    if (!challenge) return std::nullopt;
-    if (challenge->status == ChallengeStatus::Paused) return localized("Paused");
-    const QString day = QString("Day %1 / %2").arg(challenge->currentDay).arg(challenge->totalDays);
-    const ChallengeMilestone* milestone = challenge->activeMilestone();
-    if (!milestone) return day;
-    return day + " - Week " + QString::number(milestone->milestoneNumber) + " - "
-        + milestone->title;
 }

@@ -26,8 +26,6 @@ void followCompanion(WebPanelPage& page, const CompanionPageSources& sources);
 // Its parts with rules of their own
 Json companionStatus(GeminiLiveSessionStatus status, const CompanionPermissions& permissions);
 Json sessionTemplateState(const LiveSessionState& session);
-std::optional<QString> challengeDetailText(
-    const std::optional<ChallengeProgressSnapshot>& challenge);
 Json companionSettingsState(const CompanionPageSources& sources);
 QString appVersionText(const QString& version, const QString& build);
 Json holdShortcutState(const GeminiLiveShortcutMonitor& shortcuts,

@@ -22,15 +22,6 @@ QString endCurrentSessionText()
     return localized("End the current Live session, then start your first project.");
 }
 
-std::optional<OnboardingStep> stepOfMissingPermission(const CompanionPermissionStatus& permissions)
-{
-    if (!permissions.hasScreenRecording || !permissions.hasScreenContent)
-        return OnboardingStep::ScreenAccess;
-    if (!permissions.hasMicrophone || !permissions.hasAccessibility)
-        return OnboardingStep::Microphone;
-    return std::nullopt;
-}
-
 FirstProjectStart::FirstProjectStart(
     const PanelServices& services, const Panel& panel, Published<OnboardingStep>& step)
     : m_services(services)

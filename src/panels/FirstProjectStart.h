@@ -1,7 +1,7 @@
 #pragma once
 
+#include "LaunchSurface.h"
 #include "OnboardingStarterSessions.h"
-#include "OnboardingStep.h"
 #include "Panel.h"
 #include "PanelServices.h"
 
@@ -18,8 +18,6 @@ struct FirstProject {
 bool isBusy(const GeminiLiveSessionStatus& status);
 // For somebody who has to end the running session first.
 QString endCurrentSessionText();
-// Where the user is asked for what is missing. None when nothing is.
-std::optional<OnboardingStep> stepOfMissingPermission(const CompanionPermissionStatus& permissions);
 
 // Prepares the first project that the user chooses on the last page, and hands it on.
 class FirstProjectStart {

@@ -148,10 +148,7 @@ bool MenuBarPanelManager::showPanelIfReady()
 
 bool MenuBarPanelManager::isReady()
 {
-    const PanelServices& panels = m_services.sources.panels;
-    const auto step = launchSurfaceDecision(panels.account.isGoogleSignedIn(),
-        panels.companion.permissions().permissionStatus(),
-        panels.companion.state().hasCompletedOnboarding());
+    const auto step = launchSurfaceDecision(m_services.sources.panels);
     if (!step) return true;
     hidePanel();
     m_services.showOnboarding(*step);

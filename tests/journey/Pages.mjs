@@ -34,15 +34,22 @@ export class Pages {
     }
 }
 
-// Where the middle of an element is on the screen, once it stands still and takes clicks.
+// Where the middle of an element is on the screen, once it takes clicks and stands still in a window
+// that does, too.
 async function placeOf(element) {
     await element.click({ trial: true, timeout: 60_000 });
-    const { x, y, width, height } = await element.boundingBox();
-    const corner = await element.page().evaluate(() => {
-        const frame = (window.outerWidth - window.innerWidth) / 2;
-        return { x: screenX + frame, y: screenY + window.outerHeight - window.innerHeight - frame };
+    let last;
+    return until("the window to stand still", async () => {
+        const { x, y, width, height } = await element.boundingBox();
+        const corner = await element.page().evaluate(() => {
+            const frame = (window.outerWidth - window.innerWidth) / 2;
+            return { x: screenX + frame, y: screenY + window.outerHeight - window.innerHeight - frame };
+        });
+        const place = [corner.x + x + width / 2, corner.y + y + height / 2];
+        const before = last;
+        last = place.map((each) => String(Math.round(each)));
+        return String(before) === String(last) && last;
     });
-    return [corner.x + x + width / 2, corner.y + y + height / 2].map((each) => String(Math.round(each)));
 }
 
 export async function click(element) {

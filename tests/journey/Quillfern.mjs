@@ -58,12 +58,16 @@ export class Quillfern {
         await this.#pages.disconnect();
     }
 
+    get output() {
+        return this.#program?.output;
+    }
+
     // What somebody would see and read who came to help.
     async describe() {
         const pages = (this.#pages?.all ?? []).map(async (page) => {
             const words = page.locator("body").ariaSnapshot({ timeout: 5000 });
             return `${page.url()}\n${await words.catch(({ message }) => message)}`;
         });
-        return [this.#program?.output, ...(await Promise.all(pages))].join("\n\n");
+        return [this.output, ...(await Promise.all(pages))].join("\n\n");
     }
 }

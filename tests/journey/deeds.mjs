@@ -1,4 +1,6 @@
 import assert from "node:assert/strict";
+import { execFile } from "node:child_process";
+import { promisify } from "node:util";
 import { until } from "./Desktop.mjs";
 import { click, Pages, press, type } from "./Pages.mjs";
 
@@ -32,6 +34,17 @@ export async function signIn(browserPort, email) {
     await press("Return");
     await page.waitForURL(/callback/);
     await browser.disconnect();
+}
+
+// What proves who is signed in lies in the secret service alone. Only the local service keeps it,
+// too.
+export async function expectHiddenTokens(quillfern) {
+    const token = Buffer.from('{"alg":"none"}').toString("base64url");
+    const search = ["-rl", "--binary-files=text", "--exclude-dir=quillfern-service", token, "."];
+    const files = await promisify(execFile)("grep", search, { cwd: process.env.HOME }).catch(
+        ({ code, stdout }) => (assert.equal(code, 1), { stdout }));
+    assert.equal(files.stdout, "");
+    assert.ok(!quillfern.output.includes(token));
 }
 
 export async function talk(desktop, quillfern) {

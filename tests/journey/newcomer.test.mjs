@@ -3,6 +3,7 @@ import { makeBrowser } from "./Browser.mjs";
 import {
     changeUser,
     endSession,
+    expectHiddenTokens,
     expectEverything,
     expectNothingOf,
     findSession,
@@ -23,6 +24,7 @@ test("A newcomer signs in, talks, gets a plan done and finds everything again", 
         await quillfern.start();
         const browser = await makeBrowser(quillfern.address);
         await goThroughOnboarding(quillfern, browser);
+        await expectHiddenTokens(quillfern);
         await talk(desktop, quillfern);
         await getPlanDone(quillfern);
         await endSession(quillfern, "Set up Claude Code");

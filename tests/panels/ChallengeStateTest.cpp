@@ -48,3 +48,14 @@ TEST(ChallengeState, TellsHowFarEachChallengeHasCome)
         EXPECT_EQ(challenge["totalDays"], 30);
     }
 }
+
+TEST(ChallengeState, NamesTheWeekWhenThereIsOne)
+{
+    ChallengeProgressSnapshot challenge{.title = "Blog", .currentDay = 3, .totalDays = 30};
+    challenge.milestones = {{.milestoneNumber = 1, .title = "Ship the landing page"}};
+    EXPECT_EQ(detailText(challenge), "Day 3 / 30");
+    challenge.activeMilestoneNumber = 1;
+    EXPECT_EQ(detailText(challenge), "Day 3 / 30 - Week 1 - Ship the landing page");
+    challenge.activeMilestoneNumber = 4;
+    EXPECT_EQ(detailText(challenge), "Day 3 / 30");
+}

@@ -123,20 +123,6 @@ TEST_F(CompanionPageTest, NamesTheGuideThatTheInstructionsCameFrom)
     }
 }
 
-TEST(CompanionPage, TellsWhereAChallengeStands)
-{
-    ChallengeProgressSnapshot challenge{.title = "Blog", .currentDay = 3, .totalDays = 30};
-    challenge.milestones = {{.milestoneNumber = 1, .title = "Ship the landing page"}};
-    EXPECT_EQ(challengeDetailText(std::nullopt), std::nullopt);
-    EXPECT_EQ(challengeDetailText(challenge), "Day 3 / 30");
-    challenge.activeMilestoneNumber = 1;
-    EXPECT_EQ(challengeDetailText(challenge), "Day 3 / 30 - Week 1 - Ship the landing page");
-    challenge.activeMilestoneNumber = 4;
-    EXPECT_EQ(challengeDetailText(challenge), "Day 3 / 30");
-    challenge.status = ChallengeStatus::Paused;
-    EXPECT_EQ(challengeDetailText(challenge), "Paused");
-}
-
 TEST(CompanionPage, NamesTheVersion)
 {
     EXPECT_EQ(appVersionText("1.4.0", "212"), "1.4.0 (212)");

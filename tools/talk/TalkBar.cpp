@@ -8,10 +8,7 @@ std::optional<QString> BarDisplay::cardText() const
     return visibleBarContextText(m_bar->state());
 }
 
-std::optional<QString> BarDisplay::planText() const
-{
-    return planContextText(m_bar->state());
-}
+std::optional<QString> BarDisplay::planText() const { return planContextText(m_bar->state()); }
 
 TalkBar::TalkBar(const Services& services)
     : m_shortcuts(services.settings)

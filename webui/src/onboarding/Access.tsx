@@ -4,7 +4,7 @@ import { WithKeys } from "../parts/Keys";
 import { Notice } from "../parts/Messages";
 import { Permission } from "../parts/Permission";
 import { text } from "../texts";
-import { Back, Continue, Page } from "./Page";
+import { BackAndContinue, Page } from "./Page";
 import type { OnboardingState } from "./state";
 
 const ask = (kind: string) => () => post("requestPermission", { kind });
@@ -15,12 +15,7 @@ export function Screen({ state }: { state: OnboardingState }) {
         <Page
             title={text("onboarding.screen")}
             words={text("onboarding.screen.words")}
-            foot={
-                <>
-                    <Back />
-                    <Continue isEnabled={canMoveForward} />
-                </>
-            }
+            foot={<BackAndContinue isEnabled={canMoveForward} />}
         >
             <div>
                 <Permission
@@ -64,12 +59,7 @@ export function Microphone({ state }: { state: OnboardingState }) {
         <Page
             title={text("onboarding.microphone")}
             words={<WithKeys words={text("onboarding.microphone.words")} names={firstShortcut} />}
-            foot={
-                <>
-                    <Back />
-                    <Continue isEnabled={canMoveForward} />
-                </>
-            }
+            foot={<BackAndContinue isEnabled={canMoveForward} />}
         >
             <div>
                 <Permission

@@ -56,3 +56,12 @@ export function Continue({ isEnabled = true, onClick }: ContinueProps) {
         </Button>
     );
 }
+
+export function BackAndContinue(props: ContinueProps) {
+    return (
+        <>
+            <Back />
+            <Continue {...props} />
+        </>
+    );
+}

@@ -1,6 +1,6 @@
 import { Icon, type IconName } from "../parts/Marks";
 import { text, type TextKey } from "../texts";
-import { Back, Continue, Page } from "./Page";
+import { BackAndContinue, Page } from "./Page";
 
 const promises: { icon: IconName; title: TextKey; words: TextKey }[] = [
     { icon: "mic", title: "onboarding.talk", words: "onboarding.talk.words" },
@@ -12,12 +12,7 @@ export function Promises() {
     return (
         <Page
             title={text("onboarding.promise")}
-            foot={
-                <>
-                    <Back />
-                    <Continue />
-                </>
-            }
+            foot={<BackAndContinue />}
         >
             <ul class="stack promises">
                 {promises.map(({ icon, title, words }) => (

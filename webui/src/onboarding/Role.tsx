@@ -2,7 +2,7 @@ import { useLayoutEffect, useRef, useState } from "preact/hooks";
 import { post } from "../native";
 import { Segments } from "../parts/Controls";
 import { text } from "../texts";
-import { Back, Continue, Page } from "./Page";
+import { BackAndContinue, Page } from "./Page";
 import type { OnboardingState } from "./state";
 
 const roles = [
@@ -40,12 +40,7 @@ export function Role({ known }: { known: OnboardingState["userRole"] }) {
         <Page
             title={text("onboarding.role")}
             words={text("onboarding.role.words")}
-            foot={
-                <>
-                    <Back />
-                    <Continue isEnabled={isComplete} onClick={submit} />
-                </>
-            }
+            foot={<BackAndContinue isEnabled={isComplete} onClick={submit} />}
         >
             <div
                 onPointerDown={() => (isClicked.current = true)}
