@@ -1,9 +1,8 @@
 #include "Measuring.h"
 #include "OwnProcesses.h"
 #include "bar/windows/AdaptiveBarDisplays.h"
-#include "bar/windows/AdaptiveBarWindows.h"
 #include "platform/linux/Xcb.h"
-#include "support/AdaptiveBarStage.h"
+#include "support/AdaptiveBarWindowStage.h"
 #include "support/PrivateDisplay.h"
 #include "support/SamplePanel.h"
 #include "support/ShownPanel.h"
@@ -29,7 +28,7 @@ QColor colorAt(QPoint place)
 }
 
 // The bar in a session, without a compositor and at the lower edge.
-struct Bar : AdaptiveBarStage {
+struct Bar : AdaptiveBarWindowStage {
     Bar()
     {
         screens = connectedBarScreens();
@@ -40,16 +39,6 @@ struct Bar : AdaptiveBarStage {
         waitForPage(
             shownPanel("adaptive-bar").host(), "document.querySelector('.tool[aria-pressed]')");
     }
-
-    SystemClock realClock;
-    const QuillfernAppearanceSettings appearance{settings};
-    const QuillfernPalette palette{settings};
-    WebPanelEngine engine{PAGES, [](const QUrl&) { }};
-    AdaptiveBarWindows windows{{.manager = bar,
-        .engine = engine,
-        .appearance = appearance,
-        .palette = palette,
-        .clock = realClock}};
 };
 
 // The microphone's button is coloured while it is on.

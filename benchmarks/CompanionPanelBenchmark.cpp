@@ -21,20 +21,13 @@ using std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
 struct Panels : PanelStage {
-    DockIconVisibilityManager dockIcon{settings};
-    const InstalledApplications installed{QStringList()};
-    const Published<std::vector<ApplicationIdentity>> running;
-    ScreenCaptureApplicationVisibilitySettings screenCapture{
-        settings, notifications, installed, running};
-    const Configuration configuration;
-    MenuBarPanelManager menuBar{
-        {.sources = {panelServices(), dockIcon, screenCapture, configuration},
-            .makeClient = services().makeClient,
-            .checkForUpdates = [] { },
-            .quit = [] { },
-            .showOnboarding = [](OnboardingStep) { },
-            .showHistory = [](HistoryPanelTab) { },
-            .showChallenges = [] { }}};
+    MenuBarPanelManager menuBar{{.sources = companionPageSources(),
+        .makeClient = services().makeClient,
+        .checkForUpdates = [] { },
+        .quit = [] { },
+        .showOnboarding = [](OnboardingStep) { },
+        .showHistory = [](HistoryPanelTab) { },
+        .showChallenges = [] { }}};
     HistoryPanelManager history{panelServices()};
     ChallengePanelManager challenges{panelServices()};
     StartProjectPanelManager startProject{panelServices()};

@@ -21,13 +21,7 @@ struct CompanionPageStage : PanelStage {
     Json state() { return post(page, "ready"); }
     Json session() { return state()["session"]; }
 
-    DockIconVisibilityManager dockIcon{settings};
-    const InstalledApplications installed{QStringList()};
-    const Published<std::vector<ApplicationIdentity>> running;
-    ScreenCaptureApplicationVisibilitySettings screenCapture{
-        settings, notifications, installed, running};
-    const Configuration configuration;
-    const CompanionPageSources sources{panelServices(), dockIcon, screenCapture, configuration};
+    const CompanionPageSources sources{companionPageSources()};
     WebPanelPage page{"companion/state",
         [this] { return companionPageState(sources, CompanionPanelPage::Home); }, appearance,
         panelClock};

@@ -75,21 +75,14 @@ protected:
                 + "')");
     }
 
-    DockIconVisibilityManager dockIcon{settings};
-    const InstalledApplications installed{QStringList()};
-    const Published<std::vector<ApplicationIdentity>> running;
-    ScreenCaptureApplicationVisibilitySettings screenCapture{
-        settings, notifications, installed, running};
-    const Configuration configuration;
     QStringList shown;
-    MenuBarPanelManager manager{
-        {.sources = {panelServices(), dockIcon, screenCapture, configuration},
-            .makeClient = services().makeClient,
-            .checkForUpdates = [] {},
-            .quit = [] {},
-            .showOnboarding = [this](OnboardingStep step) { shown += nameOf(step); },
-            .showHistory = [this](HistoryPanelTab tab) { shown += nameOf(tab); },
-            .showChallenges = [this] { shown += "challenges"; }}};
+    MenuBarPanelManager manager{{.sources = companionPageSources(),
+        .makeClient = services().makeClient,
+        .checkForUpdates = [] {},
+        .quit = [] {},
+        .showOnboarding = [this](OnboardingStep step) { shown += nameOf(step); },
+        .showHistory = [this](HistoryPanelTab tab) { shown += nameOf(tab); },
+        .showChallenges = [this] { shown += "challenges"; }}};
 };
 
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "panels/PanelServices.h"
+#include "panels/CompanionPageState.h"
 #include "support/LiveCompanionStage.h"
 #include "webpanel/WebPanelPage.h"
 
@@ -21,12 +21,22 @@ struct PanelStage : LiveCompanionStage {
             .settings = settings,
             .clock = panelClock};
     }
+    CompanionPageSources companionPageSources()
+    {
+        return {panelServices(), dockIcon, screenCapture, configuration};
+    }
 
     std::vector<QString> openedLinks;
     WebPanelEngine engine{
         PAGES, [this](const QUrl& url) { openedLinks.push_back(url.toString()); }};
     QuillfernAppearanceSettings appearance{settings};
     SystemClock panelClock;
+    DockIconVisibilityManager dockIcon{settings};
+    const InstalledApplications installed{QStringList()};
+    const Published<std::vector<ApplicationIdentity>> running;
+    ScreenCaptureApplicationVisibilitySettings screenCapture{
+        settings, notifications, installed, running};
+    const Configuration configuration;
 };
 
 // What the page gets for an action. Fails the test when it is answered otherwise than once.

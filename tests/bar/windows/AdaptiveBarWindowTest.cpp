@@ -1,6 +1,5 @@
 #include "bar/windows/AdaptiveBarDisplays.h"
-#include "bar/windows/AdaptiveBarWindows.h"
-#include "support/AdaptiveBarStage.h"
+#include "support/AdaptiveBarWindowStage.h"
 #include "support/DesktopInput.h"
 #include "support/SamplePanel.h"
 #include "support/ShownPanel.h"
@@ -12,7 +11,7 @@
 namespace {
 
 // The bar over an editor that has the keyboard. There is no compositor, so panels have no rim.
-class AdaptiveBarWindowTest : public testing::Test, protected AdaptiveBarStage {
+class AdaptiveBarWindowTest : public testing::Test, protected AdaptiveBarWindowStage {
 protected:
     AdaptiveBarWindowTest()
     {
@@ -54,15 +53,6 @@ protected:
 
     QTemporaryFile written;
     Process editor;
-    SystemClock realClock;
-    const QuillfernAppearanceSettings appearance{settings};
-    const QuillfernPalette palette{settings};
-    WebPanelEngine engine{PAGES, [](const QUrl&) { }};
-    AdaptiveBarWindows windows{{.manager = bar,
-        .engine = engine,
-        .appearance = appearance,
-        .palette = palette,
-        .clock = realClock}};
 };
 
 }
