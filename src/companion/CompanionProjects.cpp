@@ -90,6 +90,20 @@ void CompanionProjects::handleLiveTodoPlanDirective(const GeminiLiveTodoPlanDire
                            .value_or(directive);
     m_services.bar.applyTodoPlanDirective(shown);
     if (shown.plan) m_services.barWindows.show();
+    keepPlanProgress();
+}
+
+// So that the user goes on there when they come back to the project. A challenge has a record of
+// its own.
+void CompanionProjects::keepPlanProgress()
+{
+    const auto project = m_services.memory.projects.selectedProject();
+    const auto& plan = m_services.memory.workingContext.currentSnapshot().activePlan;
+    if (!project || !plan || project->sourceType == QuillfernProjectSourceType::ChallengeTemplate)
+        return;
+    const auto items =
+        planItemsWithProgress(m_services.memory.projects.planItemsForProject(project->id), *plan);
+    if (items) replacePlan(project->id, *items);
 }
 
 void CompanionProjects::restoreProjectPlan()

@@ -54,6 +54,7 @@ public:
 
 private:
     void applyChallengeProgressToProject(const ChallengeRecord& record);
+    void keepPlanProgress();
     void replacePlan(QUuid projectID, const PlanItems& plan);
     void recordPlanUpdate(QUuid projectID, const PlanItems& previous);
 

@@ -31,13 +31,12 @@ const Step* stepWithID(const std::vector<Step>& steps, const QString& id)
 
 // A plan that was made from a project names its items, a project that was made from a plan the
 // steps of that plan.
-const Step* stepOf(const Item& item, const std::optional<QuillfernWorkingPlan>& plan)
+const Step* stepOf(const Item& item, const std::vector<Step>& steps)
 {
-    if (!plan) return nullptr;
-    for (const Step& step : plan->steps)
+    for (const Step& step : steps)
         if (QUuid(step.id) == item.id) return &step;
     const auto id = item.metadata.find(stepIDKey);
-    return id == item.metadata.end() ? nullptr : stepWithID(plan->steps, id->second);
+    return id == item.metadata.end() ? nullptr : stepWithID(steps, id->second);
 }
 
 // Otherwise a step that is missing has only made room for another one.
@@ -70,11 +69,12 @@ std::optional<Items> changedPlanItems(const QuillfernProject& project, Items ite
     const WorkingPlanChange& change, const QDateTime& now)
 {
     const auto& steps = change.plan.steps;
+    const auto previousSteps = change.previous ? change.previous->steps : std::vector<Step>();
     Items changed;
     std::map<QString, QUuid> itemIDs; // by step
     std::map<QUuid, std::optional<QUuid>> removedParents; // by removed item
     for (Item& item : items) {
-        if (const Step* previous = stepOf(item, change.previous)) {
+        if (const Step* previous = stepOf(item, previousSteps)) {
             if (const Step* step = stepWithID(steps, previous->id)) {
                 update(item, *previous, *step);
                 itemIDs[step->id] = item.id;
@@ -118,4 +118,13 @@ std::optional<Items> changedPlanItems(const QuillfernProject& project, Items ite
         for (std::size_t index = 0; index < changed.size(); ++index)
             changed[index].sortOrder = qint64(index);
     return changed;
+}
+
+std::optional<Items> planItemsWithProgress(Items items, const QuillfernWorkingPlan& plan)
+{
+    bool isChanged = false;
+    for (Item& item : items)
+        if (const Step* step = stepOf(item, plan.steps))
+            isChanged |= std::exchange(item.status, step->status) != step->status;
+    return isChanged ? std::optional(std::move(items)) : std::nullopt;
 }

@@ -16,3 +16,8 @@ struct WorkingPlanChange {
 std::optional<std::vector<QuillfernProjectPlanItem>> changedPlanItems(
     const QuillfernProject& project, std::vector<QuillfernProjectPlanItem> items,
     const WorkingPlanChange& change, const QDateTime& now);
+
+// The items as far as the working plan has come with those that it shows. Nothing when that is
+// known already.
+std::optional<std::vector<QuillfernProjectPlanItem>> planItemsWithProgress(
+    std::vector<QuillfernProjectPlanItem> items, const QuillfernWorkingPlan& plan);

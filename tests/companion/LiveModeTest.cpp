@@ -67,6 +67,34 @@ TEST_F(LiveModeTest, ASessionIsKeptInItsProject)
     EXPECT_EQ(stage.shown().content.mode, AdaptiveBarMode::Minimized);
 }
 
+TEST_F(LiveModeTest, WhatIsDoneStaysDoneInTheProject)
+{
+    using enum QuillfernProjectPlanItemStatus;
+    const auto blog = companion.projects().addProject({.title = "Blog"},
+        {{.id = QUuid::createUuid(), .title = "Draft", .status = Active},
+            {.id = QUuid::createUuid(), .title = "Publish"}});
+    companion.liveMode().startLiveMode(
+        LiveMode::WhenRunning::Refuse, LiveStartPlanMode::RestoreProjectPlan);
+    stage.run();
+    stage.model().onTodoPlanDirective(
+        {.plan = GeminiLiveTodoPlan{.titleText = "Blog",
+             .activeTaskID = "2",
+             .tasks = {{.id = "1", .labelText = "Draft", .status = GeminiLiveTodoTaskStatus::Done},
+                 {.id = "2",
+                     .labelText = "Publish",
+                     .status = GeminiLiveTodoTaskStatus::Active}}}});
+    companion.stopSession();
+    EXPECT_TRUE(messages().back().text.startsWith("Checked off: Draft"));
+
+    addPlannedProject("Another");
+    stage.projects().selectProject(blog.projectID);
+    companion.projects().restoreProjectPlan();
+    const auto& plan = companion.memory().workingContext.currentSnapshot().activePlan;
+    ASSERT_TRUE(plan && plan->steps.size() == 2);
+    EXPECT_EQ(plan->steps[0].status, Done);
+    EXPECT_EQ(plan->steps[1].status, Active);
+}
+
 TEST_F(LiveModeTest, ARestartGoesOnInTheOtherProject)
 {
     companion.startLiveMode();
