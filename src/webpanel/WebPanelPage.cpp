@@ -110,8 +110,9 @@ void WebPanelPage::connectTo(WebPanelHost& host)
     m_lastState.reset();
     m_waiting.clear();
     host.installEventFilter(this);
-    m_paper =
-        m_appearance.mode.observe([&host](auto mode) { host.setPaper(panelPaperColor(mode)); });
+    m_paper = m_appearance.mode.observe([this](auto mode) {
+        if (m_host) m_host->setPaper(panelPaperColor(mode));
+    });
 }
 
 // What changed while the page was hidden goes out before its window is on the screen.

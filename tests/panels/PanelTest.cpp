@@ -39,6 +39,7 @@ TEST(Panel, IsBuiltShownHiddenAndForgotten)
         "window.webkit.messageHandlers.quillfern.postMessage({type: 'close'}), 1");
     EXPECT_TRUE(waitUntil([&] { return !window; }));
     EXPECT_FALSE(panel.isVisible());
+    sample.appearance.setMode(QuillfernAppearanceMode::VitesseDarkSoft); // finds no window
 }
 
 TEST(PageRequests, ReadsWhatPagesSendWithoutConverting)
