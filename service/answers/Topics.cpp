@@ -46,7 +46,9 @@ QString subjectOf(const QString& request)
 QString titleOf(const QString& request)
 {
     static const auto article = anyCase("^(?:an?|the|my|our)\\s+");
-    QString title = firstCharacters(subjectOf(request).remove(article), 60).trimmed();
+    static const QRegularExpression lastWord("[\\s,]+\\S*$");
+    QString title = subjectOf(request).remove(article).trimmed();
+    if (title.size() > 60) title = firstCharacters(title, 60).remove(lastWord);
     if (!title.isEmpty()) title[0] = title[0].toUpper();
     return title;
 }

@@ -46,10 +46,10 @@ public:
     QColor green() const { return color("#4D9375", "#1E754F"); }
     QColor blue() const { return color("#6394BF", "#296AA3"); }
     QColor border() const;
+    bool isDark() const { return mode() == QuillfernAppearanceMode::VitesseDarkSoft; }
 
 private:
     QuillfernAppearanceMode mode() const;
-    bool isDark() const { return mode() == QuillfernAppearanceMode::VitesseDarkSoft; }
     QColor color(const char* dark, const char* light) const { return isDark() ? dark : light; }
 
     const Settings& m_settings;

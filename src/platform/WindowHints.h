@@ -7,7 +7,7 @@ class QPoint;
 class QRect;
 class QWindow;
 
-// The first two are to be called once the window is painted, each time it is shown: the window
+// The first three are to be called once the window is painted, each time it is shown: the window
 // manager has to manage it already.
 
 // Lets the window stay when the user changes to another desktop.
@@ -17,6 +17,9 @@ void showOnAllDesktops(const QWindow& window);
 // would then misplace menus and move the window wrongly.
 // `wanted` is where the program has put it last, in the coordinates of its windows.
 void correctPosition(const QWindow& window, QPoint wanted);
+
+// Puts the window right below another one instead of above all.
+void stackBelow(const QWindow& window, const QWindow& other);
 
 // What the display itself shows in a part of the window that hasn't been painted yet.
 void fillUnpainted(const QWindow& window, const QColor& color);

@@ -38,6 +38,12 @@ void WebPanelWindow::setPanelGeometry(const QRect& panel)
     setGeometry(window);
 }
 
+void WebPanelWindow::showBelow(const QWidget& other)
+{
+    m_above = &other;
+    show();
+}
+
 void WebPanelWindow::setOpacity(double opacity)
 {
     setWindowOpacity(opacity);
@@ -59,6 +65,7 @@ void WebPanelWindow::paintEvent(QPaintEvent*)
     if (std::exchange(m_isSettled, true)) return;
     correctPosition(*windowHandle(), m_place);
     showOnAllDesktops(*windowHandle());
+    if (m_above) stackBelow(*windowHandle(), *m_above->windowHandle());
     updateClickArea();
 }
 

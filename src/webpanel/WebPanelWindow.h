@@ -23,6 +23,9 @@ public:
     QRect panelGeometry() const;
     void setPanelGeometry(const QRect& panel);
 
+    // Right below a window that belongs with it, where a panel may lie above both.
+    void showBelow(const QWidget& other);
+
     // From 0 to 1. A window that can't be seen takes no clicks.
     void setOpacity(double opacity);
 
@@ -41,6 +44,7 @@ private:
     bool m_hasRim = true;
     QPoint m_place; // where it was put last
     bool m_isSettled = false;
+    const QWidget* m_above = nullptr;
     std::optional<BorrowedKeyboard> m_borrowedKeyboard;
     Observation m_compositorObservation;
 };

@@ -153,13 +153,17 @@ void AdaptiveBarSideControls::paintEvent(QPaintEvent*)
 
     QPainter painter(this);
     const QRectF edge = panel();
-    if (!m_hasRim) return painter.fillRect(edge, m_palette.background());
+    if (!m_hasRim) {
+        painter.fillRect(edge, m_palette.background());
+        painter.setPen(m_palette.border());
+        return painter.drawRect(panel().adjusted(0, 0, -1, -1));
+    }
 
     // The pages' --shadow: a soft one below, and a thin line around.
     painter.setRenderHint(QPainter::Antialiasing);
     painter.setPen(Qt::NoPen);
     constexpr int blur = 11;
-    painter.setBrush(QColor(40, 38, 28, 4));
+    painter.setBrush(QColor(0, 0, 0, m_palette.isDark() ? 13 : 4));
     for (int spread = blur; spread > 0; spread -= 1) {
         const double by = spread - blur / 2.0;
         painter.drawRoundedRect(

@@ -111,7 +111,7 @@ void AdaptiveBarWindow::showStrip()
 {
     if (m_strip.isVisible()) return;
     m_menu.page().sendNow();
-    m_strip.show();
+    m_strip.showBelow(m_card);
 }
 
 // To where the state has the bar.

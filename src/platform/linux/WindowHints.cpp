@@ -31,6 +31,15 @@ void correctPosition(const QWindow& window, QPoint wanted)
         XCB_CONFIG_WINDOW_X | XCB_CONFIG_WINDOW_Y, values);
 }
 
+void stackBelow(const QWindow& window, const QWindow& other)
+{
+    xcb_connection_t* connection = displayConnection();
+    if (!connection) return;
+    constexpr uint32_t fromUser = 2; // only pagers and the like may restack windows
+    askWindowManager(connection, xcb_window_t(window.winId()), "_NET_RESTACK_WINDOW",
+        {fromUser, uint32_t(other.winId()), XCB_STACK_MODE_BELOW});
+}
+
 void fillUnpainted(const QWindow& window, const QColor& color)
 {
     xcb_connection_t* connection = displayConnection();

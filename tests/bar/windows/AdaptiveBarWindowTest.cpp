@@ -129,6 +129,20 @@ TEST_F(AdaptiveBarWindowTest, TheFoldedBarOpensByAClickAndMovesByADrag)
     EXPECT_TRUE(waitUntil([] { return card().panelGeometry().width() == 300; }));
 }
 
+TEST_F(AdaptiveBarWindowTest, OpensBelowAPanelThatLiesOverIt)
+{
+    QWidget panel(nullptr, Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint);
+    panel.setStyleSheet("background: firebrick");
+    panel.setGeometry(card().panelGeometry().adjusted(20, -40, -20, 200));
+    panel.show();
+    ASSERT_TRUE(waitForColor(card().panelGeometry().center(), "firebrick"));
+
+    startSession();
+    const QRect opened = strip().panelGeometry();
+    EXPECT_TRUE(waitForColor(opened.topLeft() + QPoint(5, 5), "#f1f0e9"));
+    EXPECT_TRUE(waitForColor(opened.center(), "firebrick"));
+}
+
 TEST_F(AdaptiveBarWindowTest, MovesToAnotherScreenWhenItsOwnGoes)
 {
     const auto xrandr = [](const QStringList& arguments) {

@@ -199,14 +199,14 @@ function WaysToStart({ context }: { context: BarState["liveStartContext"] }) {
                     type="button"
                     class="row"
                     role="menuitem"
+                    title={helpText}
                     disabled={!isEnabled}
                     onClick={() => start(kind)}
                 >
                     <Icon name={startIcons[kind]} />
                     <span class="grow">
-                        <span class="strong">{labelText}</span>
-                        <br />
-                        <span class="small">{helpText}</span>
+                        <span class="strong block one-line">{labelText}</span>
+                        <span class="small block one-line">{helpText.split("\n", 1)}</span>
                     </span>
                 </button>
             ))}

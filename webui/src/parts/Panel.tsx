@@ -79,6 +79,7 @@ export function Scroll({ label, class: extra, style, followsEnd, children }: Scr
             class={extra ? `scroll ${extra}` : "scroll"}
             style={style}
             aria-label={label}
+            data-follows-end={followsEnd}
             tabIndex={isLong ? 0 : undefined}
             onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) => {
                 isAtEnd.current = scrollTop + clientHeight > scrollHeight - 8;
