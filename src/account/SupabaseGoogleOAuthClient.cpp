@@ -13,7 +13,7 @@ namespace {
 
 constexpr auto callbackTimeLimit = 120s;
 
-// A plus sign in a callback is a plus sign. Only the first item of a name counts.
+// A plus sign in a code is a plus sign. Only the first item of a name counts.
 QString firstItem(const QUrl& url, const QString& name)
 {
     return QUrlQuery(url).queryItemValue(name, QUrl::FullyDecoded);
@@ -22,8 +22,8 @@ QString firstItem(const QUrl& url, const QString& name)
 QString authorizationCode(const QUrl& url)
 {
     for (const char* name : {"error_description", "error"})
-        if (const QString refusal = firstItem(url, name); !refusal.isEmpty())
-            throw SupabaseGoogleOAuthError(refusal);
+        if (QString refusal = firstItem(url, name); !refusal.isEmpty())
+            throw SupabaseGoogleOAuthError(refusal.replace('+', ' ')); // as servers write spaces
     const QString code = firstItem(url, "code").trimmed();
     if (code.isEmpty())
         throw SupabaseGoogleOAuthError(localized("google_login.error.missing_code",

@@ -39,14 +39,14 @@ void CompanionPanels::showLaunchSurface()
 {
     const auto step = launchSurfaceDecision(m_services);
     if (!step) return m_menuBar.showPanel();
-    if (m_onboarding.isVisible()) return m_onboarding.show(); // at the page where the user is
     showOnboarding(*step);
 }
 
 void CompanionPanels::showOnboarding(OnboardingStep step)
 {
     m_menuBar.hidePanel();
-    m_onboarding.show(step);
+    // Whoever is in the middle of it goes on there.
+    m_onboarding.show(m_onboarding.isVisible() ? std::nullopt : std::optional(step));
 }
 
 void CompanionPanels::close()

@@ -232,6 +232,7 @@ void OnboardingPanelManager::handleSignInStateChange(bool isSignedIn)
     if (isSignedIn == std::exchange(m_hasHandledCurrentSignIn, isSignedIn)) return;
     if (isSignedIn) {
         m_services.companion.start();
+        if (m_panel.isVisible()) m_panel.window()->raise(); // above the bar, which has just come
         if (m_step() == Step::SignIn) m_step.set(Step::Promise);
         return;
     }

@@ -62,7 +62,7 @@ TEST_F(SupabaseGoogleOAuthClientTest, EveryCallbackEndsTheFlow)
 {
     for (const auto& [callback, outcome] : std::vector<std::pair<const char*, const char*>>{
              {"quillfern://auth/callback?code=%20a+b%20", "code a+b"},
-             {"quillfern://auth/callback?code=x&error_description=&error=access%20denied",
+             {"quillfern://auth/callback?code=x&error_description=&error=access+denied",
                  "access denied"},
              {"quillfern://auth/callback?code=&code=x",
                  "Google sign-in did not return an activation code."},

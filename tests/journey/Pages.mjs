@@ -1,4 +1,5 @@
 import { execFile } from "node:child_process";
+import { setTimeout as sleep } from "node:timers/promises";
 import { promisify } from "node:util";
 import { chromium } from "playwright-core";
 import { until } from "./Desktop.mjs";
@@ -52,8 +53,15 @@ async function placeOf(element) {
     });
 }
 
-export async function click(element) {
-    await run("xdotool", ["mousemove", ...(await placeOf(element)), "click", "1"]);
+let lastClick = { place: [0, 0], time: 0 };
+
+export async function click(element, times = 1) {
+    const place = await placeOf(element);
+    const isNear = place.every((each, axis) => Math.abs(each - lastClick.place[axis]) < 10);
+    // Sooner it would be a double click.
+    if (isNear) await sleep(lastClick.time + 400 - Date.now());
+    await run("xdotool", ["mousemove", ...place, "click", "--repeat", String(times), "--delay", "100", "1"]);
+    lastClick = { place, time: Date.now() };
 }
 
 // Takes the place of what stood in the field.

@@ -53,8 +53,8 @@ export class Quillfern {
         await click(panel.getByRole("button", { name: "Quit" }));
         await until("the program to end", () => this.#program.hasEnded);
         if ((await this.#program.ended) !== 0) throw new Error("It failed at the end");
-        const left = (await this.#desktop.processes()).filter(({ program }) => /quillfern|QtWebEngine/.test(program));
-        if (left.length) throw new Error(`Still there: ${left.map(({ program }) => program)}`);
+        await until("its helpers to end", async () =>
+            !(await this.#desktop.processes()).some(({ program }) => /quillfern|QtWebEngine/.test(program)));
         await this.#pages.disconnect();
     }
 

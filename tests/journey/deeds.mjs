@@ -22,7 +22,7 @@ export async function goThroughOnboarding(quillfern, browserPort) {
     await press("Allow: Read the picture");
     await press("Continue");
     await reach("Let it hear you");
-    await press("Continue");
+    await click(onboarding.getByRole("button", { name: "Continue" }), 2); // as many click everything
     await reach("What shall we make first?");
     await press(/^Set up Claude Code/);
 }

@@ -1,3 +1,5 @@
+import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
 import { test } from "node:test";
 import { makeBrowser } from "./Browser.mjs";
 import {
@@ -13,7 +15,7 @@ import {
     startChallengeOnWebsite,
     talk,
 } from "./deeds.mjs";
-import { Desktop } from "./Desktop.mjs";
+import { Desktop, until } from "./Desktop.mjs";
 import { Quillfern } from "./Quillfern.mjs";
 
 test("A newcomer signs in, talks, gets a plan done and finds everything again", async (t) => {
@@ -46,4 +48,21 @@ test("A newcomer signs in, talks, gets a plan done and finds everything again", 
         console.error(await quillfern.describe());
         throw error;
     }
+});
+
+test("What Ctrl+C ends can still save its work in the local service, which then ends, too", async (t) => {
+    const options = { detached: true, stdio: ["pipe", "pipe", "inherit"] };
+    const command = spawn("../../scripts/with-service", ["sh", "-c", "trap '' INT; exec cat"], options);
+    t.after(() => command.kill());
+    command.stdin.write("ready\n");
+    let output = "";
+    command.stdout.on("data", (text) => (output += text));
+    await until("the command", () => output.includes("ready"));
+    const [address] = output.match(/http\S+/);
+    const answers = () => fetch(address).then(() => true, () => false);
+
+    process.kill(-command.pid, "SIGINT");
+    assert.ok(await answers());
+    command.stdin.end();
+    await until("the service to end", async () => !(await answers()));
 });

@@ -33,6 +33,21 @@ addEventListener("contextmenu", (event) => {
     if (!isEditable && getSelection()?.isCollapsed !== false) event.preventDefault();
 });
 
+// The second click of a double click is meant for what the first one was. Another button may have
+// come to that place since.
+let clicked: Element | null = null;
+addEventListener(
+    "click",
+    (event) => {
+        const button = event.target instanceof Element ? event.target.closest("button, a") : null;
+        if (event.detail < 2) clicked = button;
+        if (button === clicked) return;
+        event.preventDefault();
+        event.stopImmediatePropagation();
+    },
+    { capture: true },
+);
+
 // A panel has a fixed size: zoom, which the wheel does with Ctrl, would push a part of it out.
 addEventListener("wheel", (event) => event.ctrlKey && event.preventDefault(), { passive: false });
 
