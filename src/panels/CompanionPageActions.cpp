@@ -65,6 +65,8 @@ void CompanionPageActions::answerSessionActions()
         m_companion.liveMode().showAdaptiveBar();
         m_services.hidePanel();
     });
+    // The panel stays, for Escape leads back to it.
+    on("companion/enterAdaptiveBar", [this] { m_companion.barWindows().takeKeyboard(); });
     on("companion/stopSession", [this] { m_companion.stopSession(); });
     on("companion/summarizeAndStop", [this, &session] {
         m_companion.keepDisposableProject();

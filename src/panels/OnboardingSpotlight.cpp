@@ -14,6 +14,8 @@ OnboardingSpotlight::OnboardingSpotlight(const QRect& screen)
     setWindowTitle("Quillfern");
     setWindowOpacity(0);
     setGeometry(screen);
+    create();
+    refuseKeyboard(*windowHandle());
     show();
 }
 

@@ -28,6 +28,10 @@ void fillUnpainted(const QWindow& window, const QColor& color);
 // manager manages the window has to be set again then. The area may be empty.
 void acceptClicksWithin(const QWindow& window, const QRect& area);
 
+// For a window that doesn't accept the keyboard, before it is on the screen. Else the window
+// manager offers it the keyboard whenever another window closes, and then nobody has it.
+void refuseKeyboard(const QWindow& window);
+
 // The window that has the keyboard, of whatever program, or 0.
 std::uint32_t activeWindow();
 // Hands the keyboard to a window and raises it.

@@ -8,6 +8,7 @@ BorrowedKeyboard::BorrowedKeyboard(QWidget& window) : m_window(window)
 {
     window.setWindowFlag(Qt::WindowDoesNotAcceptFocus);
     window.setAttribute(Qt::WA_ShowWithoutActivating);
+    window.installEventFilter(this);
 }
 
 void BorrowedKeyboard::take()
@@ -17,6 +18,16 @@ void BorrowedKeyboard::take()
     if (const auto active = activeWindow(); active != m_window.winId()) m_lender = active;
     setAcceptsKeyboard(true);
     m_window.activateWindow();
+}
+
+void BorrowedKeyboard::enter(Qt::FocusReason reason, BorrowedKeyboard* last)
+{
+    if (m_window.isActiveWindow()) return onEntered(reason);
+    m_entry = reason;
+    take();
+    if (!last || !last->m_isTaken) return;
+    m_lender = last->m_lender;
+    last->lose();
 }
 
 void BorrowedKeyboard::giveBack()
@@ -29,6 +40,18 @@ void BorrowedKeyboard::giveBack()
 void BorrowedKeyboard::lose()
 {
     if (std::exchange(m_isTaken, false)) setAcceptsKeyboard(false);
+}
+
+bool BorrowedKeyboard::eventFilter(QObject*, QEvent* event)
+{
+    if (event->type() == QEvent::Show) refuseKeyboard(*m_window.windowHandle());
+    if (event->type() == QEvent::Hide) giveBack();
+    if (event->type() != QEvent::ActivationChange) return false;
+    if (!m_window.isActiveWindow())
+        lose(); // the user has turned to another window
+    else if (const auto reason = std::exchange(m_entry, std::nullopt))
+        onEntered(*reason);
+    return false;
 }
 
 // Not by the widget's own flag, which would hide the window.

@@ -163,6 +163,13 @@ void WebPanelHost::setContentsVisible(bool isVisible)
 
 void WebPanelHost::clearFocus() { m_page->runJavaScript("document.activeElement?.blur();"); }
 
+void WebPanelHost::takeFocus(Qt::FocusReason reason)
+{
+    m_page->runJavaScript("window.__quillfernHasKeyboard?.();");
+    webView().clearFocus();
+    webView().setFocus(reason);
+}
+
 void WebPanelHost::resizeEvent(QResizeEvent* event)
 {
     NativeHoverTrackingView::resizeEvent(event);

@@ -49,6 +49,9 @@ public:
     std::function<void(bool isWanted)> onKeyboardWanted;
     // Takes the focus from the page's element that has it.
     void clearFocus();
+    // By the Tab key the page's first control gets it, backwards the last one, else the last to
+    // have it.
+    void takeFocus(Qt::FocusReason reason);
 
     WindowDragRegionView& dragOverlay() { return *m_dragOverlay; }
 

@@ -19,7 +19,7 @@ WebPanelWindow::WebPanelWindow(WebPanelEngine& engine, const QString& surface,
     m_host.load();
 }
 
-void WebPanelWindow::leaveKeyboardToOthers()
+BorrowedKeyboard& WebPanelWindow::leaveKeyboardToOthers()
 {
     m_borrowedKeyboard.emplace(*this);
     m_host.onKeyboardWanted = [this](bool isWanted) {
@@ -27,6 +27,8 @@ void WebPanelWindow::leaveKeyboardToOthers()
         m_borrowedKeyboard->giveBack();
         m_host.clearFocus();
     };
+    m_borrowedKeyboard->onEntered = [this](Qt::FocusReason reason) { m_host.takeFocus(reason); };
+    return *m_borrowedKeyboard;
 }
 
 QRect WebPanelWindow::panelGeometry() const { return geometry() - rim(); }
@@ -74,13 +76,15 @@ void WebPanelWindow::changeEvent(QEvent* event)
     QWidget::changeEvent(event);
     if (event->type() != QEvent::ActivationChange || isActiveWindow() || !m_borrowedKeyboard)
         return;
-    m_borrowedKeyboard->lose();
     m_host.clearFocus(); // or the next click on the field would tell nothing
 }
 
-void WebPanelWindow::hideEvent(QHideEvent*)
+// The Tab key has left the page. It begins again at its other end.
+bool WebPanelWindow::focusNextPrevChild(bool isForwards)
 {
-    if (m_borrowedKeyboard) m_borrowedKeyboard->giveBack();
+    const auto reason = isForwards ? Qt::TabFocusReason : Qt::BacktabFocusReason;
+    m_borrowedKeyboard ? m_borrowedKeyboard->onLeft(reason) : m_host.takeFocus(reason);
+    return true;
 }
 
 void WebPanelWindow::resizeEvent(QResizeEvent*)

@@ -15,7 +15,7 @@ public:
 
     // For windows that people use while they write elsewhere: clicks don't take the keyboard, only
     // the page's text fields do, and it goes back when they are left. Before the first show.
-    void leaveKeyboardToOthers();
+    BorrowedKeyboard& leaveKeyboardToOthers();
 
     WebPanelHost& host() { return m_host; }
 
@@ -33,7 +33,7 @@ private:
     void showEvent(QShowEvent*) override { m_isSettled = false; }
     void paintEvent(QPaintEvent*) override;
     void changeEvent(QEvent* event) override;
-    void hideEvent(QHideEvent*) override;
+    bool focusNextPrevChild(bool isForwards) override;
     void moveEvent(QMoveEvent*) override { m_host.refreshHover(); }
     void resizeEvent(QResizeEvent*) override;
     void setHasRim(bool hasRim);

@@ -20,6 +20,7 @@ struct FakeBarWindows : AdaptiveBarWindowManager {
     explicit FakeBarWindows(AdaptiveBarManager& bar) : bar(bar) { }
     void show() override { setVisible(true); }
     void hide() override { setVisible(false); }
+    void takeKeyboard() override { }
     void setOpacity(double) override { }
     Task<> fade(double, std::chrono::milliseconds, std::stop_token) override { co_return; }
     void setVisible(bool isVisible)

@@ -1,8 +1,8 @@
-// A new state may take away the element that has the focus: the button that was pressed, or a
-// question that is answered. Then the focus goes to the element of the same name, else to the one
-// that had it before, else to the panel, so that the keyboard never starts again at the page's top.
+// A new state may take away the element that has the focus. Then the focus goes to the one that has
+// its name now. After a question, a menu or a form it goes to the one that had it before. Else it stays
+// at the place, so that the Tab key goes on from there and another Enter does nothing.
 export function keepFocus() {
-    const trail: { element: HTMLElement; name: string }[] = [];
+    const trail: { element: HTMLElement; name: string; places: HTMLElement[] }[] = [];
     const isFocusLost = () => !document.activeElement || document.activeElement === document.body;
 
     const restore = () => {
@@ -11,7 +11,8 @@ export function keepFocus() {
         // A field takes the keyboard from the window below: only back from where somebody was typing.
         const mayType = document.hasFocus() && last.element.matches(`${field}, [data-safe]`);
         const candidates = Array.from(document.querySelectorAll<HTMLElement>(focusable));
-        for (const { element, name } of trail.splice(0).reverse()) {
+        const leadsBack = last.places.some((each) => !each.isConnected && each.matches(passing));
+        for (const { element, name } of trail.splice(leadsBack ? 0 : -1).reverse()) {
             const heir = isUsable(element)
                 ? element
                 : candidates.find((candidate) => nameOf(candidate) === name);
@@ -19,19 +20,23 @@ export function keepFocus() {
             heir.focus({ preventScroll: true });
             return;
         }
-        const panel = document.querySelector<HTMLElement>("main");
-        if (panel) panel.tabIndex = -1;
-        panel?.focus({ preventScroll: true });
+        const place =
+            last.places.find(({ isConnected }) => isConnected) ??
+            document.querySelector<HTMLElement>("main");
+        if (!place) return;
+        place.tabIndex = -1;
+        place.dataset.place = "";
+        place.focus({ preventScroll: true });
     };
 
     addEventListener("focusin", ({ target }) => {
         if (!(target instanceof HTMLElement)) return;
-        trail.push({ element: target, name: nameOf(target) });
+        trail.push({ element: target, name: nameOf(target), places: placesOf(target) });
         if (trail.length > 8) trail.shift();
     });
-    addEventListener("focusout", ({ target }) =>
+    addEventListener("focusout", ({ target, relatedTarget }) =>
         queueMicrotask(() => {
-            if (!(target instanceof HTMLElement) || !isFocusLost()) return;
+            if (relatedTarget || !(target instanceof HTMLElement) || !isFocusLost()) return;
             if (isUsable(target)) trail.length = 0; // left on purpose
             else restore();
         }),
@@ -43,9 +48,16 @@ export function keepFocus() {
 }
 
 const field = "input, textarea";
+const passing = "form, [role=alertdialog], [role=menu]";
 const focusable = ":is(button, input, textarea, select, a[href], [tabindex]):not(:disabled)";
 
 const isUsable = (element: HTMLElement) => element.isConnected && !element.matches(":disabled");
+
+// From the innermost one to the panel.
+function placesOf(element: HTMLElement): HTMLElement[] {
+    const place = element.parentElement;
+    return place?.closest("main") ? [place, ...placesOf(place)] : [];
+}
 
 const nameOf = (element: HTMLElement) =>
     [element.tagName, element.getAttribute("name") ?? element.ariaLabel ?? element.textContent].join();

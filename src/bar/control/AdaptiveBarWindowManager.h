@@ -9,6 +9,8 @@ public:
 
     virtual void show() = 0; // makes the window at the first call
     virtual void hide() = 0;
+    // Shows it, and lets somebody use it by keys.
+    virtual void takeKeyboard() = 0;
     // From 0 to 1, at once. Without a window nothing happens, as with the fade.
     virtual void setOpacity(double opacity) = 0;
     virtual Task<> fade(

@@ -3,6 +3,7 @@
 #include "bar/control/AdaptiveBarAnswers.h"
 #include "platform/WindowHints.h"
 
+#include <QKeyEvent>
 #include <QPainter>
 #include <QWindow>
 
@@ -53,7 +54,7 @@ public:
         , m_controls(controls)
         , m_palette(palette)
     {
-        setFocusPolicy(Qt::NoFocus);
+        setFocusPolicy(Qt::TabFocus);
         setAttribute(Qt::WA_Hover);
         connect(this, &QAbstractButton::clicked, this, std::move(onClick));
     }
@@ -81,6 +82,17 @@ private:
         painter.setPen(QPen(isHovered ? m_palette.primaryText() : m_palette.mutedText(), 1.5,
             Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
         painter.drawPath(*m_icon);
+        if (!hasFocus()) return;
+        painter.resetTransform();
+        painter.setPen(QPen(m_palette.blue(), 2));
+        painter.drawRoundedRect(QRectF(rect()).adjusted(2, 2, -2, -2), 6, 6);
+    }
+    void keyPressEvent(QKeyEvent* event) override
+    {
+        if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)
+            click(); // as in the pages
+        else
+            QAbstractButton::keyPressEvent(event);
     }
 
     const AdaptiveBarSideControls& m_controls;
@@ -94,12 +106,14 @@ AdaptiveBarSideControls::AdaptiveBarSideControls(
     , m_toggle(std::make_unique<Button>(*this, palette, std::move(onToggle)))
     , m_close(std::make_unique<Button>(*this, palette, std::move(onClose)))
 {
-    setWindowFlags(Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint
-        | Qt::WindowDoesNotAcceptFocus);
+    setWindowFlags(windowFlags() | Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint);
     setAttribute(Qt::WA_TranslucentBackground);
-    setAttribute(Qt::WA_ShowWithoutActivating);
     setAttribute(Qt::WA_AlwaysShowToolTips);
     setWindowTitle("Quillfern");
+    m_keyboard.onEntered = [this](Qt::FocusReason reason) {
+        const bool isForwards = reason != Qt::BacktabFocusReason;
+        (isForwards && m_toggle->isEnabled() ? m_toggle : m_close)->setFocus(reason);
+    };
 }
 
 AdaptiveBarSideControls::~AdaptiveBarSideControls() = default;
@@ -187,6 +201,22 @@ void AdaptiveBarSideControls::setOpacity(double opacity)
 {
     setWindowOpacity(opacity);
     updateClickArea();
+}
+
+void AdaptiveBarSideControls::keyPressEvent(QKeyEvent* event)
+{
+    if (event->key() == Qt::Key_Escape) m_keyboard.giveBack();
+}
+
+bool AdaptiveBarSideControls::focusNextPrevChild(bool isForwards)
+{
+    const auto reason = isForwards ? Qt::TabFocusReason : Qt::BacktabFocusReason;
+    Button& next = isForwards ? *m_close : *m_toggle;
+    if (next.hasFocus() || !next.isEnabled())
+        m_keyboard.onLeft(reason);
+    else
+        next.setFocus(reason);
+    return true;
 }
 
 void AdaptiveBarSideControls::updateClickArea()

@@ -2,6 +2,7 @@
 
 #include "app/QuillfernAppearanceSettings.h"
 #include "bar/control/AdaptiveBarState.h"
+#include "webpanel/BorrowedKeyboard.h"
 
 #include <QAbstractButton>
 #include <QPainterPath>
@@ -20,12 +21,15 @@ public:
     void setHasRim(bool hasRim);
     // As WebPanelWindow does it.
     void setOpacity(double opacity);
+    BorrowedKeyboard& keyboard() { return m_keyboard; }
 
 private:
     class Button;
 
     void showEvent(QShowEvent*) override { m_isSettled = false; }
     void paintEvent(QPaintEvent*) override;
+    void keyPressEvent(QKeyEvent* event) override;
+    bool focusNextPrevChild(bool isForwards) override;
     void resizeEvent(QResizeEvent*) override;
     QRect panel() const;
     void updateClickArea();
@@ -37,4 +41,5 @@ private:
     bool m_hasRim = true;
     QPoint m_place; // where it was put last
     bool m_isSettled = false;
+    BorrowedKeyboard m_keyboard{*this};
 };

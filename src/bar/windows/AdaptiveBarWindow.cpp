@@ -25,9 +25,11 @@ AdaptiveBarWindow::AdaptiveBarWindow(const Services& services)
     , m_sideControls(
           services.palette, [this] { m_manager.toggleExpandOrMinimize(); },
           [this] { m_manager.closeFromSideControl(); })
+    , m_keyboards{&m_strip.leaveKeyboardToOthers(), &m_card.leaveKeyboardToOthers(),
+          &m_sideControls.keyboard()}
 {
-    m_card.leaveKeyboardToOthers();
-    m_strip.leaveKeyboardToOthers();
+    for (std::size_t each = 0; each < m_keyboards.size(); ++each)
+        m_keyboards[each]->onLeft = [this, each](auto reason) { passKeyboardOn(each, reason); };
     cardOverlay().onClick = [this] { m_manager.setMinimizedTextCollapsed(false); };
     m_glide.setDuration(280);
     m_glide.setEasingCurve(QEasingCurve::OutCubic);
@@ -100,11 +102,26 @@ AdaptiveBarWebDragOverlay& AdaptiveBarWindow::cardOverlay()
 void AdaptiveBarWindow::showCompanions()
 {
     const bool isVisible = m_card.isVisible();
-    if (isVisible && m_shape.strip == Strip::Shown)
-        showStrip();
-    else
-        m_strip.hide();
-    m_sideControls.setVisible(isVisible && m_shape.hasSideControls);
+    const bool hasStrip = isVisible && m_shape.strip == Strip::Shown;
+    const bool hasSideControls = isVisible && m_shape.hasSideControls;
+    const auto& [strip, card, sideControls] = m_keyboards;
+    for (const auto& [keyboard, stays] :
+        {std::pair(strip, hasStrip), {sideControls, hasSideControls}})
+        if (isVisible && !stays && keyboard->isTaken())
+            card->enter(Qt::OtherFocusReason, keyboard); // has what comes next
+    hasStrip ? showStrip() : m_strip.hide();
+    m_sideControls.setVisible(hasSideControls);
+}
+
+// To the next window that can be seen, which may be the same.
+void AdaptiveBarWindow::passKeyboardOn(std::size_t from, Qt::FocusReason reason)
+{
+    const std::size_t count = m_keyboards.size();
+    const std::size_t step = reason == Qt::BacktabFocusReason ? count - 1 : 1;
+    std::size_t next = from;
+    do next = (next + step) % count;
+    while (next != from && !m_keyboards[next]->isVisible());
+    m_keyboards[next]->enter(reason, m_keyboards[from]);
 }
 
 void AdaptiveBarWindow::showStrip()

@@ -24,6 +24,9 @@ public:
     explicit AdaptiveBarWindow(const Services& services);
 
     void setOpacity(double opacity);
+    // For somebody who uses the bar by keys. The Tab key leads through all its windows, and Escape
+    // gives the keyboard back.
+    void takeKeyboard() { m_keyboards[1]->enter(Qt::TabFocusReason); }
 
 private:
     // What the state asks of the windows beyond their pages. It changes together with the page.
@@ -43,6 +46,7 @@ private:
     AdaptiveBarWebDragOverlay& cardOverlay();
     void showCompanions();
     void showStrip();
+    void passKeyboardOn(std::size_t from, Qt::FocusReason reason);
 
     enum class Glide { Allowed, Never };
     void settle(Glide glide = Glide::Never);
@@ -72,6 +76,8 @@ private:
     WebPanelWindow m_card;
     WebPanelWindow m_strip;
     AdaptiveBarSideControls m_sideControls;
+    // Of the strip, the card and the side controls, as one reads them
+    std::array<BorrowedKeyboard*, 3> m_keyboards;
 
     QObject m_context; // of the connections below
     std::vector<Observation> m_observations;

@@ -8,6 +8,12 @@ void AdaptiveBarWindows::show()
 
 void AdaptiveBarWindows::hide() { setVisible(false); }
 
+void AdaptiveBarWindows::takeKeyboard()
+{
+    show();
+    m_window->takeKeyboard();
+}
+
 void AdaptiveBarWindows::setVisible(bool isVisible)
 {
     if (m_services.manager.state().position.isVisible == isVisible) return;

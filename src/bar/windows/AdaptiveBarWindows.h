@@ -12,6 +12,7 @@ public:
 
     void show() override;
     void hide() override;
+    void takeKeyboard() override;
     void setOpacity(double opacity) override;
     Task<> fade(
         double toOpacity, std::chrono::milliseconds duration, std::stop_token stop) override;

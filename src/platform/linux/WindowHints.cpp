@@ -64,6 +64,18 @@ void acceptClicksWithin(const QWindow& window, const QRect& area)
     xcb_xfixes_destroy_region(connection, region);
 }
 
+void refuseKeyboard(const QWindow& window)
+{
+    xcb_connection_t* connection = displayConnection();
+    if (!connection) return;
+    // Qt adds WM_TAKE_FOCUS for all windows, though it doesn't take the keyboard then.
+    const std::array protocols = {
+        atomNamed(connection, "WM_DELETE_WINDOW"), atomNamed(connection, "_NET_WM_PING")};
+    xcb_change_property(connection, XCB_PROP_MODE_REPLACE, xcb_window_t(window.winId()),
+        atomNamed(connection, "WM_PROTOCOLS"), XCB_ATOM_ATOM, 32, protocols.size(),
+        protocols.data());
+}
+
 std::uint32_t activeWindow()
 {
     xcb_connection_t* connection = displayConnection();

@@ -80,6 +80,47 @@ TEST_F(AdaptiveBarWindowTest, TheEditorBelowLosesNoKey)
         << textBelow().constData();
 }
 
+TEST_F(AdaptiveBarWindowTest, WhoHasNoMouseUsesItByTheTabKeyAndLeavesItByEscape)
+{
+    startSession();
+    windows.takeKeyboard();
+    ASSERT_TRUE(waitUntil([] { return card().isActiveWindow(); }));
+    input({"key", "shift+Tab"}); // from the card's first control to the strip's last one
+    ASSERT_TRUE(waitUntil([] { return strip().isActiveWindow(); }));
+    input({"key", "shift+Tab"});
+    input({"key", "shift+Tab"});
+    EXPECT_TRUE(waitForPage(strip().host(), "document.activeElement.matches('[role=tab]')"));
+    input({"key", "shift+Tab"}); // to the button that closes the bar or ends the session
+    ASSERT_TRUE(waitUntil([] { return !strip().isActiveWindow() && qApp->activeWindow(); }));
+    input({"key", "Return"});
+    // The strip and the buttons make room for the question.
+    ASSERT_TRUE(waitUntil([] { return card().isActiveWindow() && !strip().isVisible(); }));
+    EXPECT_TRUE(waitForPage(card().host(), "document.activeElement.matches('[data-safe]')"));
+    input({"key", "Escape"});
+    EXPECT_TRUE(waitUntil([] { return strip().isVisible(); }));
+    EXPECT_TRUE(card().isActiveWindow());
+    input({"key", "Escape"});
+    EXPECT_TRUE(waitUntil([] { return !qApp->activeWindow(); }));
+    input({"type", "one\n"});
+    EXPECT_TRUE(waitUntil([this] { return textBelow() == "one\n"; }));
+}
+
+TEST_F(AdaptiveBarWindowTest, GetsNoKeyboardFromAWindowThatCloses)
+{
+    QWidget other;
+    other.show();
+    other.activateWindow();
+    ASSERT_TRUE(waitUntil([&] { return other.isActiveWindow(); }));
+    windows.hide();
+    windows.show();
+    EXPECT_TRUE(waitUntil([] { return card().isVisible(); }));
+    other.close();
+    EXPECT_TRUE(waitUntil([this] {
+        input({"type", "x\n"});
+        return textBelow().contains('x');
+    }));
+}
+
 TEST_F(AdaptiveBarWindowTest, FollowsThePointerSnapsAndKeepsItsPlace)
 {
     startSession();

@@ -177,10 +177,10 @@ function WaysToStart({ context }: { context: BarState["liveStartContext"] }) {
     useLayoutEffect(() => menu.current?.querySelector("button")?.focus(), []);
 
     const onKeyDown = (event: JSX.TargetedKeyboardEvent<HTMLDivElement>) => {
-        if (event.key === "Escape") return void post("dismissLiveStartChooser");
         const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
-        if (!step) return;
+        if (!step && event.key !== "Escape") return;
         event.preventDefault();
+        if (!step) return void post("dismissLiveStartChooser");
         const rows = Array.from(event.currentTarget.querySelectorAll("button"));
         const next = rows.indexOf(document.activeElement as HTMLButtonElement) + step;
         rows[(next + rows.length) % rows.length]?.focus();

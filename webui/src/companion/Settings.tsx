@@ -135,7 +135,13 @@ function Talking({ state: { session, settings } }: { state: CompanionState }) {
 function HoldShortcut({ shortcut }: { shortcut: Shortcut }) {
     const { canChange, hasError, isRecording, labels, listeningLabel, statusText } = shortcut;
     return (
-        <>
+        <div
+            onKeyDown={(event) => {
+                if (!isRecording || event.key !== "Escape") return;
+                event.preventDefault();
+                void post("companion/cancelRecordingHoldShortcut");
+            }}
+        >
             <Setting name={listeningLabel}>
                 <Keys names={labels} />
                 {isRecording ? (
@@ -164,7 +170,7 @@ function HoldShortcut({ shortcut }: { shortcut: Shortcut }) {
                     {text("settings.shortcut.reset")}
                 </Button>
             )}
-        </>
+        </div>
     );
 }
 

@@ -117,7 +117,9 @@ function Title({ project: { id, titleText } }: { project: Project }) {
                 setTitle(null);
             }}
             onKeyDown={(event) => {
-                if (event.key === "Escape" && !event.isComposing) setTitle(null);
+                if (event.key !== "Escape" || event.isComposing) return;
+                event.preventDefault();
+                setTitle(null);
             }}
         >
             <input

@@ -1,8 +1,7 @@
 import type { ComponentChildren } from "preact";
-import { useLayoutEffect, useRef } from "preact/hooks";
 import { post } from "../native";
 import { Button } from "../parts/Controls";
-import { Scroll } from "../parts/Panel";
+import { Scroll, useTitleFocus } from "../parts/Panel";
 import { text } from "../texts";
 
 interface PageProps {
@@ -13,10 +12,8 @@ interface PageProps {
     children?: ComponentChildren;
 }
 
-// Takes the focus to its title, so that a screen reader tells what is new.
 export function Page({ title, words, foot, children }: PageProps) {
-    const heading = useRef<HTMLHeadingElement>(null);
-    useLayoutEffect(() => heading.current?.focus(), [title]);
+    const heading = useTitleFocus(title);
     return (
         <>
             <Scroll label={title} class="body">

@@ -4,7 +4,7 @@ import { Settings } from "../companion/Settings";
 import type { CompanionState } from "../companion/state";
 import { post } from "../native";
 import { usePageState } from "../pageState";
-import { Tool } from "../parts/Controls";
+import { Button, Tool } from "../parts/Controls";
 import { Head, Panel, Scroll } from "../parts/Panel";
 import { text } from "../texts";
 import { useWantedHeight } from "../wantedHeight";
@@ -26,6 +26,13 @@ export function Companion() {
         return (
             <Panel label={text("quillfern")} width={320} height="window">
                 <Head title={text("quillfern")} onClose={close}>
+                    {/* Those who have no mouse can't reach the bar otherwise. */}
+                    <Button
+                        look="compact only-focused"
+                        onClick={() => post("companion/enterAdaptiveBar")}
+                    >
+                        {text("companion.toBar")}
+                    </Button>
                     <Tool
                         icon="settings"
                         label={text("settings")}

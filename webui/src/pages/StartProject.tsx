@@ -105,7 +105,11 @@ export function StartProject() {
     };
     return (
         <Panel label={text("project.title")} width={460} height="window">
-            <Head title={text("project.title")} onClose={() => post("close")} />
+            <Head
+                title={text("project.title")}
+                onClose={() => post("close")}
+                hasUnsaved={stage.kind !== "applied" && intake.turns.length > 0}
+            />
             {contents()}
         </Panel>
     );

@@ -75,7 +75,7 @@ export function useQuestion(question: string, onSafe: () => void) {
         "aria-label": question,
         onKeyDown: (event: KeyboardEvent) => {
             if (event.key !== "Escape") return;
-            event.stopPropagation();
+            event.preventDefault();
             onSafe();
         },
     } as const;

@@ -37,12 +37,23 @@ interface HeadProps {
     // Where the page is one of several.
     onBack?: () => void;
     onClose: () => void;
+    // What closing would lose. Then the Escape key doesn't do it.
+    hasUnsaved?: boolean;
     // Tools between the title and the close button.
     children?: ComponentChildren;
 }
 
 // The panel's upper edge, by which it can be moved.
-export function Head({ title, onBack, onClose, children }: HeadProps) {
+export function Head({ title, onBack, onClose, hasUnsaved, children }: HeadProps) {
+    useLayoutEffect(() => {
+        const onKeyDown = (event: KeyboardEvent) => {
+            if (event.key !== "Escape" || event.isComposing || event.defaultPrevented) return;
+            if (onBack) onBack();
+            else if (!hasUnsaved) onClose();
+        };
+        addEventListener("keydown", onKeyDown);
+        return () => removeEventListener("keydown", onKeyDown);
+    });
     return (
         <header class="head" data-drag>
             {onBack && <Tool icon="left" label={text("back")} onClick={onBack} />}
@@ -51,6 +62,14 @@ export function Head({ title, onBack, onClose, children }: HeadProps) {
             <Tool icon="close" label={text("close")} onClick={onClose} />
         </header>
     );
+}
+
+// For the heading of a page that takes the place of another one: it gets the focus, so that a screen
+// reader tells what is new and the keyboard begins here. The heading needs tabIndex={-1}.
+export function useTitleFocus(title = "") {
+    const heading = useRef<HTMLHeadingElement>(null);
+    useLayoutEffect(() => heading.current?.focus(), [title]);
+    return heading;
 }
 
 interface ScrollProps {
@@ -68,11 +87,18 @@ export function Scroll({ label, class: extra, style, followsEnd, children }: Scr
     const isAtEnd = useRef(true);
     const [isLong, setIsLong] = useState(false);
 
-    useLayoutEffect(() => {
+    const look = () => {
         const { scrollHeight, clientHeight } = place.current!;
         setIsLong(scrollHeight > clientHeight + 1);
         if (followsEnd && isAtEnd.current) place.current!.scrollTop = scrollHeight;
-    });
+    };
+    useLayoutEffect(look);
+    // The window follows its contents a moment later.
+    useLayoutEffect(() => {
+        const observer = new ResizeObserver(look);
+        observer.observe(place.current!);
+        return () => observer.disconnect();
+    }, []);
     return (
         <section
             ref={place}

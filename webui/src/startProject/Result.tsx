@@ -1,13 +1,14 @@
 import { post } from "../native";
 import { Button } from "../parts/Controls";
 import { Frond, Icon } from "../parts/Marks";
-import { Scroll } from "../parts/Panel";
+import { Scroll, useTitleFocus } from "../parts/Panel";
 import { Plan } from "../parts/Plan";
 import { WebLink } from "../parts/WebLink";
 import { dateOf, text } from "../texts";
 import { type AppliedPlan, type Phase, phases } from "./planning";
 
 export function Progress({ phase }: { phase: Phase }) {
+    const heading = useTitleFocus();
     const current = phases.findIndex((each) => each === phase);
     const status = (index: number) => {
         if (phase === "done" || index < current) return "done";
@@ -17,7 +18,9 @@ export function Progress({ phase }: { phase: Phase }) {
         <>
             <Scroll label={text("project.progress")} class="body near">
                 <div class="stack narrow opening">
-                    <h2 class="large">{text("project.progress")}</h2>
+                    <h2 ref={heading} class="large" tabIndex={-1}>
+                        {text("project.progress")}
+                    </h2>
                     <p>{text("project.progress.words")}</p>
                 </div>
                 <Plan
@@ -47,13 +50,16 @@ function sizeOf({ appliedKind, stepCount }: AppliedPlan): string {
 
 export function Result({ plan }: { plan: AppliedPlan }) {
     const { title, verification } = plan;
+    const heading = useTitleFocus();
     const count = verification?.sourceCount ?? 0;
     return (
         <>
             <Scroll label={text("project.result")} class="body near">
                 <div class="stack narrow opening result" role="status">
                     <Frond state="live" size={44} />
-                    <h2 class="large reading">{title || text("project.result")}</h2>
+                    <h2 ref={heading} class="large reading" tabIndex={-1}>
+                        {title || text("project.result")}
+                    </h2>
                     <p>{sizeOf(plan)}</p>
                 </div>
                 {verification && count > 0 && (
