@@ -62,15 +62,18 @@ private:
     const AdaptiveBarTextHeight& m_textHeight;
 };
 
-// The summary's lists stand in two columns.
+// The summary's lists stand in two columns; a single one has both.
 double summaryHeight(const GeminiLiveSessionSummary& summary, const Measurer& measure)
 {
-    constexpr double itemWidth = 207;
+    const std::array allItems{
+        &summary.completedItems, &summary.decisions, &summary.blockers, &summary.nextSteps};
+    const auto emptyLists = std::ranges::count_if(
+        allItems, [](const QStringList* items) { return items->empty(); });
+    const double itemWidth = emptyLists == 3 ? 448 : 207;
     double height = 82 + measure.line(Small) + measure.text(summary.titleText, Title)
         + measure.text(summary.summaryText);
     std::vector<double> lists;
-    for (const auto* items :
-        {&summary.completedItems, &summary.decisions, &summary.blockers, &summary.nextSteps}) {
+    for (const QStringList* items : allItems) {
         if (items->empty()) continue;
         double list = measure.line(Text) - 2;
         for (const QString& item : *items) list += 2 + measure.text(item, Text, itemWidth);
@@ -150,7 +153,8 @@ double transcriptTabHeight(const AdaptiveBarState& state, const AdaptiveBarTextH
 {
     const Measurer measure(state, textHeight);
     if (state.content.screenQuestionAnswerPreview) {
-        const double aroundAnswer = isScreenQuestionTranscriptPresented(state) ? 50 : 10;
+        const double aroundAnswer =
+            isScreenQuestionTranscriptPresented(state) ? 50 : measure.line(Small) - 6;
         return screenQuestionAnswerPreviewReservedHeight(state, textHeight) + aroundAnswer
             + measure.secondPromptLine();
     }

@@ -228,7 +228,7 @@ function Elsewhere({ state }: { state: CompanionState }) {
                 {activeTitle ? (
                     <>
                         <span class="one-line block">{activeTitle}</span>
-                        <span class="small">{activeDetailText}</span>
+                        <span class="small one-line block">{activeDetailText}</span>
                     </>
                 ) : (
                     text("challenges")
