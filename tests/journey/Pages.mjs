@@ -55,7 +55,7 @@ async function placeOf(element) {
 
 let lastClick = { place: [0, 0], time: 0 };
 
-export async function click(element, times = 1) {
+async function click(element, times = 1) {
     const place = await placeOf(element);
     const isNear = place.every((each, axis) => Math.abs(each - lastClick.place[axis]) < 10);
     // Sooner it would be a double click.
@@ -64,9 +64,13 @@ export async function click(element, times = 1) {
     lastClick = { place, time: Date.now() };
 }
 
+// Clicks the element, unless somebody has no mouse.
+export let choose = click;
+export const putMouseAway = (chooseByKeys) => (choose = chooseByKeys);
+
 // Takes the place of what stood in the field.
 export async function type(element, words) {
-    await click(element);
+    await choose(element);
     await press("ctrl+a");
     await run("xdotool", ["type", "--delay", "5", words]);
 }

@@ -1,12 +1,14 @@
 import { freePort } from "./Browser.mjs";
 import { until } from "./Desktop.mjs";
-import { click, Pages } from "./Pages.mjs";
+import { choose, Pages } from "./Pages.mjs";
 
 // The program as ./run starts it.
 export class Quillfern {
     #desktop;
     #program;
     #pages;
+    // Without a tray, a further start opens the companion panel.
+    hasTray = true;
 
     constructor(desktop) {
         this.#desktop = desktop;
@@ -41,7 +43,8 @@ export class Quillfern {
     async openFromTray() {
         const isShown = (page) => page.evaluate(() => document.visibilityState === "visible");
         const open = this.#pages.all.find((page) => page.url().endsWith("surface=companion"));
-        if (!open || !(await isShown(open))) await this.#desktop.clickTrayIcon();
+        if (!this.hasTray) await this.startAgain();
+        else if (!open || !(await isShown(open))) await this.#desktop.clickTrayIcon();
         const panel = await this.page("companion");
         await until("the companion panel", () => isShown(panel));
         return panel;
@@ -49,8 +52,8 @@ export class Quillfern {
 
     async quit() {
         const panel = await this.openFromTray();
-        await click(panel.getByRole("button", { name: "Settings" }));
-        await click(panel.getByRole("button", { name: "Quit" }));
+        await choose(panel.getByRole("button", { name: "Settings" }));
+        await choose(panel.getByRole("button", { name: "Quit" }));
         await until("the program to end", () => this.#program.hasEnded);
         if ((await this.#program.ended) !== 0) throw new Error("It failed at the end");
         await until("its helpers to end", async () =>

@@ -2,13 +2,13 @@ import assert from "node:assert/strict";
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
 import { until } from "./Desktop.mjs";
-import { click, Pages, press, type } from "./Pages.mjs";
+import { choose, Pages, press, type } from "./Pages.mjs";
 
 // What people do with Quillfern, each from a window that is open to what they wait for.
 
 export async function goThroughOnboarding(quillfern, browserPort) {
     const onboarding = await quillfern.page("onboarding");
-    const press = (name) => click(onboarding.getByRole("button", { name }));
+    const press = (name) => choose(onboarding.getByRole("button", { name }));
     const reach = (name) => onboarding.getByRole("heading", { name }).waitFor();
     await press("Sign in with Google");
     await signIn(browserPort, "ada@quillfern.example");
@@ -16,15 +16,16 @@ export async function goThroughOnboarding(quillfern, browserPort) {
     await reach("How you work together");
     await press("Continue");
     await reach("What do you do?");
-    await click(onboarding.getByText("Engineering"));
+    await choose(onboarding.getByText("Engineering"));
     await press("Continue");
     await reach("Let Quillfern see the screen");
     await press("Allow: Read the picture");
     await press("Continue");
     await reach("Let it hear you");
-    await click(onboarding.getByRole("button", { name: "Continue" }), 2); // as many click everything
+    await choose(onboarding.getByRole("button", { name: "Continue" }), 2); // as many click everything
     await reach("What shall we make first?");
     await press(/^Set up Claude Code/);
+    await until("onboarding to close", () => !quillfern.surfaces.includes("onboarding"));
 }
 
 export async function signIn(browserPort, email) {
@@ -51,7 +52,7 @@ export async function talk(desktop, quillfern) {
     const tabs = await quillfern.page("adaptive-bar-menu");
     const bar = await quillfern.page("adaptive-bar");
     await bar.getByRole("list", { name: "Plan" }).waitFor();
-    await click(tabs.getByRole("tab", { name: "Transcript" }));
+    await choose(tabs.getByRole("tab", { name: "Transcript" }));
     await bar.getByText("Next: Open a terminal.").waitFor();
     // Speaks when Quillfern has finished.
     await tabs.getByRole("status").getByText("Set up Claude Code").waitFor();
@@ -64,7 +65,7 @@ export async function talk(desktop, quillfern) {
 export async function getPlanDone(quillfern) {
     const tabs = await quillfern.page("adaptive-bar-menu");
     const bar = await quillfern.page("adaptive-bar");
-    await click(tabs.getByRole("tab", { name: "Plan" }));
+    await choose(tabs.getByRole("tab", { name: "Plan" }));
     const steps = bar.getByRole("list", { name: "Plan" }).getByRole("listitem");
     await steps.first().waitFor();
     const count = await steps.count();
@@ -80,29 +81,29 @@ export async function getPlanDone(quillfern) {
 export async function endSession(quillfern, title) {
     const tabs = await quillfern.page("adaptive-bar-menu");
     const bar = await quillfern.page("adaptive-bar");
-    await click(tabs.getByRole("button", { name: "End" }));
-    await click(bar.getByRole("button", { name: "Summarize and end" }));
+    await choose(tabs.getByRole("button", { name: "End" }));
+    await choose(bar.getByRole("button", { name: "Summarize and end" }));
     const summary = bar.getByRole("region", { name: "Session summary" });
     await summary.getByRole("heading", { name: title }).waitFor();
-    await click(bar.getByRole("button", { name: "Close" }));
+    await choose(bar.getByRole("button", { name: "Close" }));
     await bar.getByRole("button", { name: "Start Session" }).waitFor();
 }
 
 export async function findSession(quillfern, title) {
     const panel = await quillfern.openFromTray();
-    await click(panel.getByRole("button", { name: "Projects and history" }));
+    await choose(panel.getByRole("button", { name: "Projects and history" }));
     const history = await quillfern.page("history");
-    await click(history.getByRole("tab", { name: "Sessions" }));
-    await click(history.getByRole("option", { name: title }));
+    await choose(history.getByRole("tab", { name: "Sessions" }));
+    await choose(history.getByRole("option", { name: title }));
     const session = history.getByRole("article", { name: title });
     await session.getByText("Well done, that was the last step.").first().waitFor();
-    await click(history.getByRole("button", { name: "Close" }));
+    await choose(history.getByRole("button", { name: "Close" }));
 }
 
 // Answers questions until there is a plan.
 export async function planProject(quillfern) {
     const panel = await quillfern.openFromTray();
-    await click(panel.getByRole("button", { name: "Start a new project" }));
+    await choose(panel.getByRole("button", { name: "Start a new project" }));
     const project = await quillfern.page("start-project");
     const answers = [
         ["What would you like to make or learn?", "A blog"],
@@ -114,22 +115,31 @@ export async function planProject(quillfern) {
         await type(project.getByRole("textbox"), answer);
         await press("Return");
     }
-    await click(project.getByRole("button", { name: "Write the plan" }));
+    await choose(project.getByRole("button", { name: "Write the plan" }));
     await type(project.getByLabel(/^What should exist/), "Three posts that friends can read");
-    await click(project.getByRole("button", { name: "Continue" }));
+    await choose(project.getByRole("button", { name: "Continue" }));
     await project.getByText("Your plan has 7 steps.").waitFor();
-    await click(project.getByRole("button", { name: "Done" }));
+    await choose(project.getByRole("button", { name: "Done" }));
 }
 
 export async function startChallengeOnWebsite(quillfern, browserPort) {
     const panel = await quillfern.openFromTray();
-    await click(panel.getByRole("button", { name: "Browse templates" }));
+    await choose(panel.getByRole("button", { name: "Browse templates" }));
     const browser = await Pages.connect(browserPort);
     const page = await browser.find(/projects$/);
-    await click(page.getByRole("link", { name: "Launch a product" }));
+    await choose(page.getByRole("link", { name: "Launch a product" }));
     const tabs = await quillfern.page("adaptive-bar-menu");
     await tabs.getByRole("button", { name: "End" }).waitFor();
     await browser.disconnect();
+}
+
+export async function darken(quillfern) {
+    const panel = await quillfern.openFromTray();
+    await choose(panel.getByRole("button", { name: "Settings" }));
+    await choose(panel.getByRole("radio", { name: "Dark" }));
+    await panel.locator("html[data-theme=dark]").waitFor();
+    await press("Escape"); // leads back
+    await panel.getByRole("heading", { name: "Quillfern" }).waitFor();
 }
 
 // After a new start: nothing is asked, and nothing has gone.
@@ -139,32 +149,32 @@ export async function expectEverything(quillfern) {
     await findSession(quillfern, "Set up Claude Code");
 
     const panel = await quillfern.openFromTray();
-    await click(panel.getByRole("button", { name: "Projects and history" }));
+    await choose(panel.getByRole("button", { name: "Projects and history" }));
     const history = await quillfern.page("history");
-    await click(history.getByRole("tab", { name: "Projects" }));
-    await click(history.getByRole("option", { name: /^Blog/ }));
+    await choose(history.getByRole("tab", { name: "Projects" }));
+    await choose(history.getByRole("option", { name: /^Blog/ }));
     await history.getByRole("article").getByText("List ten post ideas").waitFor();
-    await click(history.getByRole("button", { name: "Close" }));
+    await choose(history.getByRole("button", { name: "Close" }));
 
     await quillfern.openFromTray();
-    await click(panel.getByRole("button", { name: /^Launch/ }));
+    await choose(panel.getByRole("button", { name: /^Launch/ }));
     const challenges = await quillfern.page("challenge");
     await challenges.getByRole("heading", { name: "Launch vibe-coded SaaS" }).waitFor();
-    await click(challenges.getByRole("button", { name: "Close" }));
+    await choose(challenges.getByRole("button", { name: "Close" }));
     assert.ok(!quillfern.surfaces.includes("onboarding"));
 }
 
 // Somebody else takes the place of who is signed in.
 export async function changeUser(quillfern, browserPort, email) {
     const panel = await quillfern.openFromTray();
-    await click(panel.getByRole("button", { name: "Settings" }));
-    await click(panel.getByRole("button", { name: "Sign out" }));
-    await click(panel.getByRole("button", { name: "Sign in", exact: true }));
-    await click(panel.getByRole("button", { name: "Sign in with Google" }));
+    await choose(panel.getByRole("button", { name: "Settings" }));
+    await choose(panel.getByRole("button", { name: "Sign out" }));
+    await choose(panel.getByRole("button", { name: "Sign in", exact: true }));
+    await choose(panel.getByRole("button", { name: "Sign in with Google" }));
     await signIn(browserPort, email);
     const onboarding = await quillfern.page("onboarding");
     await onboarding.getByRole("heading", { name: "How you work together" }).waitFor();
-    await click(onboarding.getByRole("button", { name: "Close" }));
+    await choose(onboarding.getByRole("button", { name: "Close" }));
 }
 
 // Opens all that shows what somebody has done.
@@ -176,20 +186,20 @@ export async function expectNothingOf(quillfern, others) {
     const panel = await quillfern.openFromTray();
     await panel.getByRole("button", { name: "Start session" }).waitFor();
     await expectNothingAt(panel);
-    await click(panel.getByRole("button", { name: "Projects and history" }));
+    await choose(panel.getByRole("button", { name: "Projects and history" }));
     const history = await quillfern.page("history");
     await history.getByText("Tell Quillfern what you want to make.").waitFor();
     await expectNothingAt(history);
-    await click(history.getByRole("tab", { name: "Sessions" }));
+    await choose(history.getByRole("tab", { name: "Sessions" }));
     await history.getByText("When a session ends").waitFor();
     await expectNothingAt(history);
-    await click(history.getByRole("button", { name: "Close" }));
+    await choose(history.getByRole("button", { name: "Close" }));
 
     await quillfern.openFromTray();
-    await click(panel.getByRole("button", { name: "Challenges" }));
+    await choose(panel.getByRole("button", { name: "Challenges" }));
     const challenges = await quillfern.page("challenge");
     await challenges.getByText("No challenge yet").waitFor();
     await expectNothingAt(challenges);
-    await click(challenges.getByRole("button", { name: "Close" }));
+    await choose(challenges.getByRole("button", { name: "Close" }));
     await expectNothingAt(await quillfern.page("adaptive-bar"));
 }
