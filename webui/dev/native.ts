@@ -1,5 +1,6 @@
 // Stands in for the application while a page is worked on in an ordinary browser.
 // The address chooses what is shown: ?surface=adaptive-bar&state=plan&theme=dark&locale=zh-Hant-TW
+// Without a surface it lists them all.
 
 import type { Payload } from "../src/native";
 import * as adaptiveBar from "./adaptiveBar";
@@ -62,8 +63,24 @@ window.webkit = {
     },
 };
 
+function list() {
+    for (const [name, { states }] of Object.entries(surfaces)) {
+        for (const state of Object.keys(states)) {
+            const link = document.createElement("a");
+            link.href = `?surface=${name}&state=${state}`;
+            link.textContent = `${name}: ${state}`;
+            document.body.append(link, document.createElement("br"));
+        }
+    }
+}
+if (!address.has("surface")) addEventListener("load", list);
+
 const play = surface?.play;
-if (play) addEventListener("load", () => setTimeout(() => play(address.get("state") ?? "")));
+addEventListener("load", async () => {
+    await new Promise((resolve) => setTimeout(resolve));
+    await play?.(address.get("state") ?? "");
+    document.documentElement.dataset.state = "shown";
+});
 
 // The development server tells when a file has changed.
 new EventSource("/esbuild").addEventListener("change", () => location.reload());

@@ -1,6 +1,6 @@
 import { post } from "../native";
 import { Button } from "../parts/Controls";
-import { Said } from "../parts/Messages";
+import { Log, Said } from "../parts/Messages";
 import { text } from "../texts";
 import { ReturnToPlan } from "./Card";
 import type { BarState } from "./state";
@@ -13,7 +13,7 @@ export function Answer({ state }: { state: BarState }) {
     return (
         <>
             {transcript.isPresented ? (
-                <ol class="stack said-list" aria-label={text("bar.question.earlier")}>
+                <Log label={text("bar.question.earlier")}>
                     {transcript.messages.map(({ id, speaker, text: words, isLoading }) => (
                         <Said
                             key={id}
@@ -23,7 +23,7 @@ export function Answer({ state }: { state: BarState }) {
                             {isLoading ? progress : words}
                         </Said>
                     ))}
-                </ol>
+                </Log>
             ) : (
                 <>
                     <p class="small">{text("bar.question.asked")}</p>

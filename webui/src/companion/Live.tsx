@@ -2,7 +2,7 @@ import { post } from "../native";
 import { Button } from "../parts/Controls";
 import { WithKeys } from "../parts/Keys";
 import { type FrondState, Icon, Marked } from "../parts/Marks";
-import { Said } from "../parts/Messages";
+import { Log, Said } from "../parts/Messages";
 import { Scroll } from "../parts/Panel";
 import { Linked } from "../parts/WebLink";
 import { numberOf, text } from "../texts";
@@ -114,13 +114,13 @@ function SaidSoFar({ said }: { said: Session["transcriptEntries"] }) {
         <section class="stack said-list">
             <h2 class="small">{text("companion.said")}</h2>
             <Scroll label={text("companion.said")} class="short" followsEnd>
-                <ol class="stack said-list" role="log">
+                <Log label={text("companion.said")}>
                     {said.map(({ id, speaker, text: words }) => (
                         <Said key={id} who={speaker} isMine={speaker !== text("quillfern")}>
                             <Linked words={words} />
                         </Said>
                     ))}
-                </ol>
+                </Log>
             </Scroll>
         </section>
     );

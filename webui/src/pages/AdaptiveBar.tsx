@@ -11,7 +11,7 @@ import { useBarState } from "../bar/useBarState";
 import { post } from "../native";
 import { Button } from "../parts/Controls";
 import { Frond } from "../parts/Marks";
-import { Said, useToast } from "../parts/Messages";
+import { Log, Said, useToast } from "../parts/Messages";
 import { Panel, Scroll } from "../parts/Panel";
 import { Steps } from "../parts/Plan";
 import { text } from "../texts";
@@ -178,13 +178,13 @@ function Tab({ state, onCopy }: { state: BarState; onCopy: (words: string) => vo
 
 function Conversation({ label, entries }: { label: string; entries: TranscriptEntry[] }) {
     return (
-        <ol class="stack said-list" aria-label={label}>
+        <Log label={label}>
             {entries.map((entry) => (
                 <Said key={entry.id} who={entry.speakerDisplayName} isMine={entry.speaker === "user"}>
                     {entry.text}
                 </Said>
             ))}
-        </ol>
+        </Log>
     );
 }
 

@@ -128,6 +128,15 @@ export function AskFirst({ children, onYes, ...question }: AskFirstProps) {
     );
 }
 
+// A conversation, whose new turns are read out.
+export function Log({ label, children }: { label: string; children: ComponentChildren }) {
+    return (
+        <div role="log" aria-label={label}>
+            <ol class="stack said-list">{children}</ol>
+        </div>
+    );
+}
+
 interface SaidProps {
     who: string;
     isMine: boolean;

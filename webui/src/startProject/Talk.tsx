@@ -1,7 +1,7 @@
 import { useLayoutEffect, useRef, useState } from "preact/hooks";
 import { Button, Composer, Switch } from "../parts/Controls";
 import { Frond } from "../parts/Marks";
-import { Notice, Said } from "../parts/Messages";
+import { Log, Notice, Said } from "../parts/Messages";
 import { Scroll } from "../parts/Panel";
 import { text } from "../texts";
 import type { Intake } from "./intake";
@@ -23,28 +23,26 @@ export function Talk(props: TalkProps) {
     return (
         <>
             <Scroll label={text("project.talk")} class="body near" followsEnd>
-                <div role="log" aria-label={text("project.talk")}>
-                    <ol class="stack talk">
-                        <Said who={text("quillfern")} isMine={false}>
-                            {text("project.opening")}
+                <Log label={text("project.talk")}>
+                    <Said who={text("quillfern")} isMine={false}>
+                        {text("project.opening")}
+                    </Said>
+                    {intake.turns.map((turn, index) => (
+                        <Said
+                            key={index}
+                            who={text(turn.role === "user" ? "you" : "quillfern")}
+                            isMine={turn.role === "user"}
+                        >
+                            {turn.text}
                         </Said>
-                        {intake.turns.map((turn, index) => (
-                            <Said
-                                key={index}
-                                who={text(turn.role === "user" ? "you" : "quillfern")}
-                                isMine={turn.role === "user"}
-                            >
-                                {turn.text}
-                            </Said>
-                        ))}
-                        {intake.isWaiting && (
-                            <Said who={text("quillfern")} isMine={false}>
-                                <Frond state="thinking" size={20} />
-                                <span class="only-heard">{text("project.thinking")}</span>
-                            </Said>
-                        )}
-                    </ol>
-                </div>
+                    ))}
+                    {intake.isWaiting && (
+                        <Said who={text("quillfern")} isMine={false}>
+                            <Frond state="thinking" size={20} />
+                            <span class="only-heard">{text("project.thinking")}</span>
+                        </Said>
+                    )}
+                </Log>
                 {intake.failure !== null && (
                     <Notice isFailure>
                         <p class="reading">{intake.failure}</p>
