@@ -34,14 +34,17 @@ addEventListener("contextmenu", (event) => {
 });
 
 // The second click of a double click is meant for what the first one was. Another button may have
-// come to that place since.
-let clicked: Element | null = null;
+// come to that place since, also because the window has moved: then `detail` counts anew.
+let first = { button: null as Element | null, x: 0, y: 0, time: -Infinity };
 addEventListener(
     "click",
     (event) => {
+        const { detail, screenX: x, screenY: y, timeStamp: time } = event;
         const button = event.target instanceof Element ? event.target.closest("button, a") : null;
-        if (event.detail < 2) clicked = button;
-        if (button === clicked) return;
+        const isAgain =
+            detail > 0 && time < first.time + 400 && Math.hypot(x - first.x, y - first.y) < 5;
+        if (!isAgain) first = { button, x, y, time };
+        if (button === first.button) return;
         event.preventDefault();
         event.stopImmediatePropagation();
     },
