@@ -5,11 +5,11 @@ import { after, test } from "node:test";
 import { chromium } from "playwright-core";
 
 // The pages in an ordinary browser, in each of their made-up states.
-const options = { env: { ...process.env, TMPDIR: process.env.HOME }, stdio: ["pipe", "pipe", "inherit"] };
+const options = { detached: true, env: { ...process.env, TMPDIR: process.env.HOME } };
 const server = spawn("node", ["../../webui/build.mjs", "--serve"], options);
 const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", chromiumSandbox: false });
 after(() => {
-    server.kill();
+    process.kill(-server.pid); // with its bundler
     return browser.close();
 });
 const page = await browser.newPage();
