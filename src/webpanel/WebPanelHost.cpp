@@ -136,7 +136,8 @@ void WebPanelHost::setHasRim(bool hasRim)
     for (const QWebEngineScript& last : m_page->scripts().find(onLoad.name()))
         m_page->scripts().remove(last);
     m_page->scripts().insert(onLoad);
-    m_page->runJavaScript(script);
+    // An empty page would get a process of its own for this, and keep it.
+    if (!m_page->url().isEmpty()) m_page->runJavaScript(script);
 }
 
 void WebPanelHost::setPaper(const QColor& paper)

@@ -52,6 +52,18 @@ protected:
     WebPanelWindow window{engine, "sample", controller.page};
 };
 
+TEST_F(WebPanelWindowTest, SharesItsProcessWithOtherPanels)
+{
+    SampleController controller;
+    WebPanelWindow second(engine, "sample", controller.page);
+    second.show();
+    EXPECT_TRUE(waitForPage(second.host(), "document.querySelector('.panel')"));
+    const auto processOf = [](WebPanelWindow& panel) {
+        return panel.host().webView().page()->renderProcessPid();
+    };
+    EXPECT_EQ(processOf(second), processOf(window));
+}
+
 TEST_F(WebPanelWindowTest, IsOpaqueUntilACompositorRuns)
 {
     EXPECT_TRUE(waitForColor(inCorner, "#f1f0e9"));
