@@ -17,6 +17,20 @@ enum class End { Quit, Reopen };
 // The result of a start with --hand-over, which never becomes the running program itself.
 constexpr int nobodyRuns = 3;
 
+// At each start Chromium tells a page about itself, and two warnings say that there is no OpenGL,
+// which is as WebPanelEngine wants it.
+static void leaveOutChatter()
+{
+    QLoggingCategory::setFilterRules("qt.webenginecontext*=false");
+    static QtMessageHandler print;
+    print = qInstallMessageHandler(
+        [](QtMsgType type, const QMessageLogContext& context, const QString& text) {
+            const bool isChatter = text.contains("Cannot create platform OpenGL context")
+                || text.startsWith("No suitable graphics backend");
+            if (!isChatter) print(type, context, text);
+        });
+}
+
 // Everything is closed when it returns.
 static std::pair<int, End> run(int argc, char** argv)
 {
@@ -42,7 +56,7 @@ static std::pair<int, End> run(int argc, char** argv)
     }
 
     WebPanelEngine::prepare();
-    QLoggingCategory::setFilterRules("qt.webenginecontext*=false"); // a page of it at each start
+    leaveOutChatter();
     QApplication application(argc, argv);
     const std::unique_ptr<StringTable> texts = programTexts(preferredWebUILocale());
     QCoreApplication::installTranslator(texts.get());

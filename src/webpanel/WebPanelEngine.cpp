@@ -3,11 +3,13 @@
 #include "platform/AssistiveTechnology.h"
 
 #include <QFile>
+#include <QQuickWindow>
 #include <QWebEngineScript>
 #include <QWebEngineUrlScheme>
 
 namespace {
 constexpr char scheme[] = "app";
+constexpr char openGL[] = "QT_XCB_GL_INTEGRATION";
 
 // Pages have no business with the network.
 class PagesOnly : public QWebEngineUrlRequestInterceptor {
@@ -46,6 +48,11 @@ void WebPanelEngine::prepare()
     app.setFlags(QWebEngineUrlScheme::SecureScheme | QWebEngineUrlScheme::CorsEnabled);
     QWebEngineUrlScheme::registerScheme(app);
 
+    // Pages as small as ours are painted as fast without OpenGL, whose libraries take 70 MB and a
+    // third of the start.
+    QQuickWindow::setSceneGraphBackend("software");
+    qputenv(openGL, "none");
+
     // Panels share one process, which saves 10 MB for each.
     constexpr char flags[] = "QTWEBENGINE_CHROMIUM_FLAGS";
     qputenv(flags, qgetenv(flags) + " --process-per-site");
@@ -60,6 +67,7 @@ WebPanelEngine::WebPanelEngine(
     , m_schemeHandler(webRoot)
     , m_interceptor(std::make_unique<PagesOnly>())
 {
+    qunsetenv(openGL); // the browser that a link starts may need it
     m_profile.setHttpCacheType(QWebEngineProfile::NoCache);
     m_profile.installUrlSchemeHandler(scheme, &m_schemeHandler);
     m_profile.setUrlRequestInterceptor(m_interceptor.get());
