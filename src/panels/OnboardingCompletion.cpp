@@ -80,8 +80,6 @@ Task<> OnboardingCompletion::revealBar(std::stop_token stop)
         if (!screen) screen = QGuiApplication::primaryScreen();
         m_spotlight = std::make_unique<OnboardingSpotlight>(screen->geometry());
     }
-    // Shown anew, it stands above the spotlight.
-    m_services.companion.guidedProjects().hideAdaptiveBarForOnboarding();
     m_hasShownBar = true;
     m_services.companion.bar().showMinimizedBar();
     m_services.companion.liveMode().showAdaptiveBar(screenBelow(panel, connectedBarScreens()));

@@ -7,8 +7,8 @@
 
 OnboardingSpotlight::OnboardingSpotlight(const QRect& screen)
 {
-    setWindowFlags(Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint
-        | Qt::WindowDoesNotAcceptFocus);
+    // Not among the windows that stay on top, for those are the panels and the bar.
+    setWindowFlags(Qt::Tool | Qt::FramelessWindowHint | Qt::WindowDoesNotAcceptFocus);
     setAttribute(Qt::WA_TranslucentBackground);
     setAttribute(Qt::WA_ShowWithoutActivating);
     setWindowTitle("Quillfern");
@@ -17,6 +17,7 @@ OnboardingSpotlight::OnboardingSpotlight(const QRect& screen)
     create();
     refuseKeyboard(*windowHandle());
     show();
+    raise();
 }
 
 void OnboardingSpotlight::paintEvent(QPaintEvent*)
