@@ -7,18 +7,19 @@ class QPoint;
 class QRect;
 class QWindow;
 
-// The first three are to be called once the window is painted, each time it is shown: the window
-// manager has to manage it already.
-
-// Lets the window stay when the user changes to another desktop.
+// Lets the window stay when the user changes to another desktop. To be called each time before it
+// is shown: window managers raise a window that asks for it later.
 void showOnAllDesktops(const QWindow& window);
+
+// The next two are to be called once the window is painted, each time it is shown: the window
+// manager has to manage it already.
 
 // Qt may have asked for the window's position while the window manager was still placing it, and
 // would then misplace menus and move the window wrongly.
 // `wanted` is where the program has put it last, in the coordinates of its windows.
 void correctPosition(const QWindow& window, QPoint wanted);
 
-// Puts the window right below another one instead of above all.
+// Puts the window below another one instead of above all.
 void stackBelow(const QWindow& window, const QWindow& other);
 
 // What the display itself shows in a part of the window that hasn't been painted yet.

@@ -52,6 +52,12 @@ void WebPanelWindow::setOpacity(double opacity)
     updateClickArea();
 }
 
+void WebPanelWindow::showEvent(QShowEvent*)
+{
+    m_isSettled = false;
+    showOnAllDesktops(*windowHandle());
+}
+
 void WebPanelWindow::paintEvent(QPaintEvent*)
 {
     // A page needs a moment to fill a window that has grown, which would be a hole until then.
@@ -66,7 +72,6 @@ void WebPanelWindow::paintEvent(QPaintEvent*)
 
     if (std::exchange(m_isSettled, true)) return;
     correctPosition(*windowHandle(), m_place);
-    showOnAllDesktops(*windowHandle());
     if (m_above) stackBelow(*windowHandle(), *m_above->windowHandle());
     updateClickArea();
 }

@@ -23,14 +23,14 @@ public:
     QRect panelGeometry() const;
     void setPanelGeometry(const QRect& panel);
 
-    // Right below a window that belongs with it, where a panel may lie above both.
+    // Below a window that belongs with it, where a panel may lie above both.
     void showBelow(const QWidget& other);
 
     // From 0 to 1. A window that can't be seen takes no clicks.
     void setOpacity(double opacity);
 
 private:
-    void showEvent(QShowEvent*) override { m_isSettled = false; }
+    void showEvent(QShowEvent*) override;
     void paintEvent(QPaintEvent*) override;
     void changeEvent(QEvent* event) override;
     bool focusNextPrevChild(bool isForwards) override;

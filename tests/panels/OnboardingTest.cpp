@@ -1,3 +1,4 @@
+#include "bar/windows/AdaptiveBarDisplays.h"
 #include "bar/windows/AdaptiveBarWindows.h"
 #include "panels/OnboardingPanelManager.h"
 #include "panels/PanelPlacement.h"
@@ -10,6 +11,7 @@
 #include <QLabel>
 #include <QMessageBox>
 #include <QTextBrowser>
+#include <QWindow>
 
 #include <gmock/gmock.h>
 
@@ -182,6 +184,27 @@ TEST_F(OnboardingTest, LeadsThroughItsSteps)
     EXPECT_EQ(step(), "promise");
     post("quitAndReopen");
     EXPECT_EQ(relaunched, 1);
+}
+
+TEST_F(OnboardingTest, TheBarThatComesWithASignInStaysBelow)
+{
+    stage.settings.set("hasCompletedGeminiLiveOnboarding", true);
+    makeProgram();
+    const QRect screen = QGuiApplication::primaryScreen()->geometry();
+    stage.companion->liveMode().showAdaptiveBar(screenBelow(screen, connectedBarScreens()));
+    stage.companion->signOut();
+    stage.run();
+    onboarding->show();
+    ASSERT_TRUE(waitUntil([&] { return QApplication::topLevelAt(screen.center()); }));
+    const QWidget* const panel = QApplication::topLevelAt(screen.center());
+
+    stage.signIn(ada);
+    ASSERT_TRUE(stage.shown().position.isVisible);
+    ASSERT_TRUE(waitUntil([&] {
+        return std::ranges::all_of(
+            windows(), [](QWidget* window) { return window->windowHandle()->isExposed(); });
+    }));
+    EXPECT_EQ(QApplication::topLevelAt(screen.center()), panel);
 }
 
 TEST_F(OnboardingTest, AsksForWhatIsMissing)

@@ -157,11 +157,16 @@ QPainterPath AdaptiveBarSideControls::shape() const
     return path;
 }
 
+void AdaptiveBarSideControls::showEvent(QShowEvent*)
+{
+    m_isSettled = false;
+    showOnAllDesktops(*windowHandle());
+}
+
 void AdaptiveBarSideControls::paintEvent(QPaintEvent*)
 {
     if (!std::exchange(m_isSettled, true)) {
         correctPosition(*windowHandle(), m_place);
-        showOnAllDesktops(*windowHandle());
         updateClickArea();
     }
 

@@ -26,7 +26,7 @@ public:
 private:
     class Button;
 
-    void showEvent(QShowEvent*) override { m_isSettled = false; }
+    void showEvent(QShowEvent*) override;
     void paintEvent(QPaintEvent*) override;
     void keyPressEvent(QKeyEvent* event) override;
     bool focusNextPrevChild(bool isForwards) override;

@@ -14,9 +14,8 @@ void showOnAllDesktops(const QWindow& window)
     xcb_connection_t* connection = displayConnection();
     if (!connection) return;
     constexpr uint32_t allDesktops = 0xFFFFFFFF;
-    constexpr uint32_t fromApplication = 1;
-    askWindowManager(connection, xcb_window_t(window.winId()), "_NET_WM_DESKTOP",
-        {allDesktops, fromApplication});
+    xcb_change_property(connection, XCB_PROP_MODE_REPLACE, xcb_window_t(window.winId()),
+        atomNamed(connection, "_NET_WM_DESKTOP"), XCB_ATOM_CARDINAL, 32, 1, &allDesktops);
 }
 
 void correctPosition(const QWindow& window, QPoint wanted)

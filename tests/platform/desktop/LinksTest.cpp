@@ -13,7 +13,8 @@ TEST(Links, LeaveOpenFilesToThisProgram)
     const QTemporaryDir folder;
     QFile browser(folder.filePath("xdg-open"));
     ASSERT_TRUE(browser.open(QIODevice::WriteOnly));
-    browser.write("#!/bin/sh\nls -l /proc/$$/fd >\"$0.writing\" && mv \"$0.writing\" \"$0.files\"\n");
+    browser.write(
+        "#!/bin/sh\nls -l /proc/$$/fd >\"$0.writing\" && mv \"$0.writing\" \"$0.files\"\n");
     browser.setPermissions(QFile::ReadOwner | QFile::ExeOwner);
     browser.close();
     const QByteArray path = qgetenv("PATH");
