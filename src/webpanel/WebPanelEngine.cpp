@@ -10,6 +10,9 @@
 namespace {
 constexpr char scheme[] = "app";
 constexpr char openGL[] = "QT_XCB_GL_INTEGRATION";
+constexpr char flags[] = "QTWEBENGINE_CHROMIUM_FLAGS";
+// By itself Chromium shows screen readers an empty window.
+constexpr char showToReaders[] = " --force-renderer-accessibility";
 
 // Pages have no business with the network.
 class PagesOnly : public QWebEngineUrlRequestInterceptor {
@@ -37,7 +40,9 @@ QWebEngineScript bridgeScript()
     script.setRunsOnSubFrames(false);
     script.setSourceCode("(() => {" + resource(":/qtwebchannel/qwebchannel.js")
         + resource(":/webpanel/bridge.js") + resource(":/webpanel/focus.js")
-        + resource(":/webpanel/hover.js") + "})();");
+        + resource(":/webpanel/hover.js")
+        + (qgetenv(flags).contains(showToReaders) ? resource(":/webpanel/news.js") : QString())
+        + "})();");
     return script;
 }
 
@@ -54,11 +59,8 @@ void WebPanelEngine::prepare()
     qputenv(openGL, "none");
 
     // Panels share one process, which saves 10 MB for each.
-    constexpr char flags[] = "QTWEBENGINE_CHROMIUM_FLAGS";
     qputenv(flags, qgetenv(flags) + " --process-per-site");
-    // By itself Chromium shows screen readers an empty window.
-    if (isAssistiveTechnologyInUse())
-        qputenv(flags, qgetenv(flags) + " --force-renderer-accessibility");
+    if (isAssistiveTechnologyInUse()) qputenv(flags, qgetenv(flags) + showToReaders);
 }
 
 WebPanelEngine::WebPanelEngine(

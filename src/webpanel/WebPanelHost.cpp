@@ -231,6 +231,9 @@ void WebPanelHost::receive(int id, const QString& text)
         } else if (type == "painted") {
             if (m_comeBack.isActive()) m_comeBack.start(0);
             completion.succeed();
+        } else if (type == "news") {
+            m_news.tell(fromJson<QString>(payload.at("words")));
+            completion.succeed();
         } else if (type == "keyboard") {
             if (onKeyboardWanted) onKeyboardWanted(fromJson<bool>(payload.at("isWanted")));
             completion.succeed();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "NativeHoverTrackingView.h"
+#include "NewsForReaders.h"
 #include "WebPanelActionHandler.h"
 #include "WebPanelEngine.h"
 #include "WindowDragRegionView.h"
@@ -74,5 +75,6 @@ private:
     QWebChannel m_channel;
     std::unique_ptr<QWebEnginePage> m_page;
     std::unique_ptr<WindowDragRegionView> m_dragOverlay;
+    NewsForReaders m_news{*this};
     QTimer m_comeBack;
 };

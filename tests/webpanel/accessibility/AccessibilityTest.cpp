@@ -60,9 +60,18 @@ std::vector<QString> readDesktop()
     return found;
 }
 
+// The answers come from the thread that waits here.
+std::vector<QString> readFromThread()
+{
+    auto reader = std::async(std::launch::async, readDesktop);
+    waitUntil(
+        [&] { return reader.wait_for(std::chrono::seconds(0)) == std::future_status::ready; });
+    return reader.get();
 }
 
-TEST(Accessibility, AScreenReaderFindsThePagesControls)
+}
+
+TEST(Accessibility, AScreenReaderFindsThePagesControlsAndHearsItsNews)
 {
     WebPanelEngine engine{PAGES, [](const QUrl&) { }};
     SampleController controller;
@@ -74,14 +83,16 @@ TEST(Accessibility, AScreenReaderFindsThePagesControls)
     std::vector<QString> found;
     const auto isThere = [&](const char* thing) { return std::ranges::count(found, thing) > 0; };
     EXPECT_TRUE(waitUntil([&] {
-        // From a thread of its own, since the answers come from this one.
-        auto reader = std::async(std::launch::async, readDesktop);
-        waitUntil(
-            [&] { return reader.wait_for(std::chrono::seconds(0)) == std::future_status::ready; });
-        found = reader.get();
+        found = readFromThread();
         return isThere("push button: Press");
     }));
     EXPECT_TRUE(isThere("text: Write something"));
+
+    evaluate(window.host(), "document.querySelector('.button.main').click()");
+    EXPECT_TRUE(waitUntil([&] {
+        found = readFromThread();
+        return isThere("notification: Pressed 7 times");
+    }));
 }
 
 int main(int argc, char** argv)

@@ -114,7 +114,7 @@ function SaidSoFar({ said }: { said: Session["transcriptEntries"] }) {
         <section class="stack said-list">
             <h2 class="small">{text("companion.said")}</h2>
             <Scroll label={text("companion.said")} class="short" followsEnd>
-                <Log label={text("companion.said")}>
+                <Log label={text("companion.said")} isSpoken>
                     {said.map(({ id, speaker, text: words }) => (
                         <Said key={id} who={speaker} isMine={speaker !== text("quillfern")}>
                             <Linked words={words} />

@@ -178,7 +178,7 @@ function Tab({ state, onCopy }: { state: BarState; onCopy: (words: string) => vo
 
 function Conversation({ label, entries }: { label: string; entries: TranscriptEntry[] }) {
     return (
-        <Log label={label}>
+        <Log label={label} isSpoken>
             {entries.map((entry) => (
                 <Said key={entry.id} who={entry.speakerDisplayName} isMine={entry.speaker === "user"}>
                     {entry.text}

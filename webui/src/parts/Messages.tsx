@@ -128,10 +128,17 @@ export function AskFirst({ children, onYes, ...question }: AskFirstProps) {
     );
 }
 
+interface LogProps {
+    label: string;
+    // The user hears it.
+    isSpoken?: boolean;
+    children: ComponentChildren;
+}
+
 // A conversation, whose new turns are read out.
-export function Log({ label, children }: { label: string; children: ComponentChildren }) {
+export function Log({ label, isSpoken, children }: LogProps) {
     return (
-        <div role="log" aria-label={label}>
+        <div role="log" aria-label={label} data-spoken={isSpoken}>
             <ol class="stack said-list">{children}</ol>
         </div>
     );

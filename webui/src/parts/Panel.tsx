@@ -45,6 +45,7 @@ interface HeadProps {
 
 // The panel's upper edge, by which it can be moved.
 export function Head({ title, onBack, onClose, hasUnsaved, children }: HeadProps) {
+    const heading = useTitleFocus(title);
     useLayoutEffect(() => {
         const onKeyDown = (event: KeyboardEvent) => {
             if (event.key !== "Escape" || event.isComposing || event.defaultPrevented) return;
@@ -57,7 +58,9 @@ export function Head({ title, onBack, onClose, hasUnsaved, children }: HeadProps
     return (
         <header class="head" data-drag>
             {onBack && <Tool icon="left" label={text("back")} onClick={onBack} />}
-            <h1 class="strong">{title}</h1>
+            <h1 ref={heading} class="strong" tabIndex={-1}>
+                {title}
+            </h1>
             {children}
             <Tool icon="close" label={text("close")} onClick={onClose} />
         </header>
