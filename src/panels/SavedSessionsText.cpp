@@ -76,7 +76,8 @@ SavedSessionsText::SavedSessionsText(
     m_json = jsonText({{"statusText", toJson(status)}, {"canClear", canClear}});
     m_json.chop(1); // the brace
     m_json += ",\"entries\":[";
-    m_json.reserve(m_json.size() + earlier.m_json.size());
+    // Ample, for growing copies all of it. Room that isn't used takes no memory.
+    m_json.reserve(earlier.m_json.size() + 10'000 * qsizetype(entries.size()));
     for (const auto& entry : entries) {
         if (!m_places.empty()) m_json += ',';
         const qsizetype start = m_json.size();

@@ -11,7 +11,10 @@ const fetchOnce = (address) =>
         const request = new XMLHttpRequest(); // fetch() knows no schemes of applications
         request.open("GET", address);
         request.responseType = "json";
-        request.onload = () => request.response && resolve(request.response);
+        request.onload = () => {
+            const value = request.response; // parsed anew at each call
+            if (value) resolve(value);
+        };
         request.send();
     });
 
