@@ -25,6 +25,7 @@ MenuBarPanelManager::MenuBarPanelManager(const Services& services)
           services.sources.configuration.identifier.endsWith(".dev") ? "quillfern Dev"
                                                                      : "quillfern",
           [this] { togglePanel(); })
+    , m_doubleClick(services.sources.panels.clock, [] {})
     , m_clickCheck(services.sources.panels.clock, [this] { hideAfterClickElsewhere(); })
 {
     followCompanion(m_page, m_services.sources);
@@ -133,10 +134,10 @@ void MenuBarPanelManager::hideAfterClickElsewhere()
 void MenuBarPanelManager::togglePanel()
 {
     if (!isReady()) return;
-    if (m_panel.isVisible())
-        hidePanel();
-    else
-        showPanel();
+    // The second half of a double click would undo what the first one did. Some trays tell of both.
+    if (m_panel.isVisible() && !m_doubleClick.isPending()) return hidePanel();
+    m_doubleClick.schedule(500ms);
+    showPanel();
 }
 
 bool MenuBarPanelManager::showPanelIfReady()

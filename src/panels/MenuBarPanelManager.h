@@ -46,6 +46,7 @@ private:
     TrayIcon m_tray;
     bool m_isMovedByUser = false;
     std::optional<ClicksElsewhere> m_clicksElsewhere; // while the panel is shown
+    DelayedAction m_doubleClick; // while the next click would belong to it
     DelayedAction m_clickCheck;
     QObject m_context; // of connections to the notifications
 };

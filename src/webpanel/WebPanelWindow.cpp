@@ -1,5 +1,6 @@
 #include "WebPanelWindow.h"
 
+#include "platform/TaskBarPresence.h"
 #include "platform/WindowHints.h"
 
 #include <QPainter>
@@ -56,6 +57,7 @@ void WebPanelWindow::showEvent(QShowEvent*)
 {
     m_isSettled = false;
     showOnAllDesktops(*windowHandle());
+    if (m_above) TaskBarPresence::leaveOut(*windowHandle());
 }
 
 void WebPanelWindow::paintEvent(QPaintEvent*)

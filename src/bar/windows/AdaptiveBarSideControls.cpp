@@ -1,6 +1,7 @@
 #include "AdaptiveBarSideControls.h"
 
 #include "bar/control/AdaptiveBarAnswers.h"
+#include "platform/TaskBarPresence.h"
 #include "platform/WindowHints.h"
 
 #include <QKeyEvent>
@@ -161,6 +162,7 @@ void AdaptiveBarSideControls::showEvent(QShowEvent*)
 {
     m_isSettled = false;
     showOnAllDesktops(*windowHandle());
+    TaskBarPresence::leaveOut(*windowHandle());
 }
 
 void AdaptiveBarSideControls::paintEvent(QPaintEvent*)
