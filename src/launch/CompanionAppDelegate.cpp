@@ -130,7 +130,7 @@ void CompanionAppDelegate::quit()
     m_panels.close();
     m_ending.start([this](std::stop_token stop) -> Task<> {
         co_await m_companion.finish(stop);
-        QCoreApplication::quit();
+        QCoreApplication::exit();
     });
 }
 

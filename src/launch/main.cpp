@@ -77,7 +77,7 @@ static std::pair<int, End> run(int argc, char** argv)
         if (delegate)
             delegate->quit();
         else
-            QCoreApplication::quit();
+            QCoreApplication::exit();
     });
     if (!isTestRun) delegate.emplace(configuration, instance).finishLaunching(request);
     const int result = QApplication::exec();

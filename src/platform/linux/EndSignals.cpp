@@ -1,5 +1,8 @@
 #include "platform/EndSignals.h"
 
+#include <QCoreApplication>
+#include <QEvent>
+
 #include <array>
 #include <csignal>
 #include <fcntl.h>
@@ -35,12 +38,15 @@ void setHandlers(void (*handler)(int))
 
 }
 
-EndSignals::EndSignals(std::function<void()> end) : m_notifier(openPipe(), QSocketNotifier::Read)
+EndSignals::EndSignals(std::function<void()> end)
+    : m_end(std::move(end))
+    , m_notifier(openPipe(), QSocketNotifier::Read)
 {
-    QObject::connect(&m_notifier, &QSocketNotifier::activated, &m_notifier, [this, end] {
+    QObject::connect(&m_notifier, &QSocketNotifier::activated, &m_notifier, [this] {
         m_notifier.setEnabled(false);
-        end();
+        m_end();
     });
+    qApp->installEventFilter(this);
     setHandlers(handle);
 }
 
@@ -48,4 +54,12 @@ EndSignals::~EndSignals()
 {
     setHandlers(SIG_DFL);
     for (const int descriptor : pipeEnds) close(descriptor);
+}
+
+// Qt would leave the main loop at once when the session manager ends the desktop session.
+bool EndSignals::eventFilter(QObject* object, QEvent* event)
+{
+    if (object != qApp || event->type() != QEvent::Quit) return false;
+    m_end();
+    return true;
 }
