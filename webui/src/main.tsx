@@ -34,16 +34,16 @@ addEventListener("contextmenu", (event) => {
 });
 
 // The second click of a double click is meant for what the first one was. Another button may have
-// come to that place since, also because the window has moved: then `detail` counts anew.
+// come to that place of the screen since, also because the window has changed.
 let first = { button: null as Element | null, x: 0, y: 0, time: -Infinity };
 addEventListener(
     "click",
     (event) => {
-        const { detail, screenX: x, screenY: y, timeStamp: time } = event;
+        if (!event.detail) return; // by a key
+        const { screenX: x, screenY: y, timeStamp: time } = event;
         const button = event.target instanceof Element ? event.target.closest("button, a") : null;
-        const isAgain =
-            detail > 0 && time < first.time + 400 && Math.hypot(x - first.x, y - first.y) < 5;
-        if (!isAgain) first = { button, x, y, time };
+        const isSecond = time - first.time < 400 && Math.hypot(x - first.x, y - first.y) < 10;
+        if (!isSecond) first = { button, x, y, time };
         if (button === first.button) return;
         event.preventDefault();
         event.stopImmediatePropagation();
