@@ -43,6 +43,8 @@ async function placeOf(element) {
     return until("the window to stand still", async () => {
         const { x, y, width, height } = await element.boundingBox();
         const corner = await element.page().evaluate(() => {
+            // Panels have no frame, and one that was hidden may tell its earlier size.
+            if (location.protocol === "app:") return { x: screenX, y: screenY };
             const frame = (window.outerWidth - window.innerWidth) / 2;
             return { x: screenX + frame, y: screenY + window.outerHeight - window.innerHeight - frame };
         });
