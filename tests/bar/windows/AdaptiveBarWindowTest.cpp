@@ -87,6 +87,7 @@ TEST_F(AdaptiveBarWindowTest, WhoHasNoMouseUsesItByTheTabKeyAndLeavesItByEscape)
     ASSERT_TRUE(waitUntil([] { return card().isActiveWindow(); }));
     input({"key", "shift+Tab"}); // from the card's first control to the strip's last one
     ASSERT_TRUE(waitUntil([] { return strip().isActiveWindow(); }));
+    EXPECT_TRUE(waitForPage(strip().host(), "document.activeElement.matches('button')"));
     input({"key", "shift+Tab"});
     input({"key", "shift+Tab"});
     EXPECT_TRUE(waitForPage(strip().host(), "document.activeElement.matches('[role=tab]')"));
@@ -132,8 +133,10 @@ TEST_F(AdaptiveBarWindowTest, FollowsThePointerSnapsAndKeepsItsPlace)
     input({"mousedown", "1"});
     for (const QPoint offset : {QPoint(-60, 40), QPoint(-200, 300), QPoint(500, 560)}) {
         movePointer(held + offset);
-        EXPECT_TRUE(waitUntil([&] { return strip().panelGeometry().topLeft() == start + offset; }));
-        EXPECT_EQ(card().panelGeometry().topLeft(), start + offset + QPoint(0, 54));
+        EXPECT_TRUE(waitUntil([&] {
+            return strip().panelGeometry().topLeft() == start + offset
+                && card().panelGeometry().topLeft() == start + offset + QPoint(0, 54);
+        }));
     }
     input({"mouseup", "1"});
 
