@@ -1,6 +1,19 @@
 import { freePort } from "./Browser.mjs";
-import { until } from "./Desktop.mjs";
+import { Desktop, until } from "./Desktop.mjs";
 import { choose, Pages } from "./Pages.mjs";
+
+// Goes a way through the program on a desktop of its own. Tells what every page shows when it fails.
+export async function travel(test, way) {
+    const desktop = await Desktop.open();
+    test.after(() => desktop.close());
+    const quillfern = new Quillfern(desktop);
+    try {
+        await way(quillfern, desktop);
+    } catch (error) {
+        console.error(await quillfern.describe());
+        throw error;
+    }
+}
 
 // The program as ./run starts it.
 export class Quillfern {

@@ -9,18 +9,14 @@ import {
     planProject,
     startChallengeOnWebsite,
 } from "./deeds.mjs";
-import { Desktop } from "./Desktop.mjs";
 import { chooserByKeys } from "./keys.mjs";
 import { putMouseAway } from "./Pages.mjs";
-import { Quillfern } from "./Quillfern.mjs";
+import { travel } from "./Quillfern.mjs";
 
-test("Somebody without a mouse goes the whole way, and sees where the keyboard is", async (t) => {
-    const desktop = await Desktop.open();
-    t.after(() => desktop.close());
-    const quillfern = new Quillfern(desktop);
-    quillfern.hasTray = false;
-    putMouseAway(chooserByKeys(quillfern));
-    try {
+test("Somebody without a mouse goes the whole way, and sees where the keyboard is", (t) =>
+    travel(t, async (quillfern) => {
+        quillfern.hasTray = false;
+        putMouseAway(chooserByKeys(quillfern));
         await quillfern.start();
         const browser = await makeBrowser(quillfern.address);
         await goThroughOnboarding(quillfern, browser);
@@ -32,8 +28,5 @@ test("Somebody without a mouse goes the whole way, and sees where the keyboard i
         await endSession(quillfern, "Launch vibe-coded SaaS");
         await darken(quillfern);
         await quillfern.quit();
-    } catch (error) {
-        console.error(await quillfern.describe());
-        throw error;
-    }
-});
+    }),
+);

@@ -15,14 +15,11 @@ import {
     startChallengeOnWebsite,
     talk,
 } from "./deeds.mjs";
-import { Desktop, until } from "./Desktop.mjs";
-import { Quillfern } from "./Quillfern.mjs";
+import { until } from "./Desktop.mjs";
+import { travel } from "./Quillfern.mjs";
 
-test("A newcomer signs in, talks, gets a plan done and finds everything again", async (t) => {
-    const desktop = await Desktop.open();
-    t.after(() => desktop.close());
-    const quillfern = new Quillfern(desktop);
-    try {
+test("A newcomer signs in, talks, gets a plan done and finds everything again", (t) =>
+    travel(t, async (quillfern, desktop) => {
         await quillfern.start();
         const browser = await makeBrowser(quillfern.address);
         await goThroughOnboarding(quillfern, browser);
@@ -44,11 +41,8 @@ test("A newcomer signs in, talks, gets a plan done and finds everything again", 
         await expectEverything(quillfern);
         await quillfern.startAgain();
         await quillfern.quit();
-    } catch (error) {
-        console.error(await quillfern.describe());
-        throw error;
-    }
-});
+    }),
+);
 
 test("What Ctrl+C ends can still save its work in the local service, which then ends, too", async (t) => {
     const options = { detached: true, stdio: ["pipe", "pipe", "inherit"] };
