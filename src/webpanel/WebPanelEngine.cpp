@@ -38,9 +38,10 @@ QWebEngineScript bridgeScript()
     script.setInjectionPoint(QWebEngineScript::DocumentCreation);
     script.setWorldId(QWebEngineScript::MainWorld);
     script.setRunsOnSubFrames(false);
-    script.setSourceCode("(() => {" + resource(":/qtwebchannel/qwebchannel.js")
-        + resource(":/webpanel/bridge.js") + resource(":/webpanel/focus.js")
-        + resource(":/webpanel/hover.js")
+    // The empty page before ours would take an answer that is meant for it.
+    script.setSourceCode("(() => { if (location.protocol !== 'app:') return;"
+        + resource(":/qtwebchannel/qwebchannel.js") + resource(":/webpanel/bridge.js")
+        + resource(":/webpanel/focus.js") + resource(":/webpanel/hover.js")
         + (qgetenv(flags).contains(showToReaders) ? resource(":/webpanel/news.js") : QString())
         + "})();");
     return script;
