@@ -204,7 +204,7 @@ TEST_F(OnboardingTest, TheBarThatComesWithASignInStaysBelow)
         return std::ranges::all_of(
             windows(), [](QWidget* window) { return window->windowHandle()->isExposed(); });
     }));
-    EXPECT_EQ(QApplication::topLevelAt(screen.center()), panel);
+    EXPECT_TRUE(waitUntil([&] { return QApplication::topLevelAt(screen.center()) == panel; }));
 }
 
 TEST_F(OnboardingTest, AsksForWhatIsMissing)
