@@ -41,6 +41,7 @@ CompanionManager::CompanionManager(Services services)
           .storage = m_storage,
           .bar = m_bar,
           .barWindows = *m_barWindows,
+          .recorder = m_recorder,
           .clock = m_services.clock})
     , m_liveMode({.account = m_services.account,
           .memory = m_memory,

@@ -90,19 +90,18 @@ void CompanionProjects::handleLiveTodoPlanDirective(const GeminiLiveTodoPlanDire
                            .value_or(directive);
     m_services.bar.applyTodoPlanDirective(shown);
     if (shown.plan) m_services.barWindows.show();
-    keepPlanProgress();
+    keepLivePlan();
 }
 
-// So that the user goes on there when they come back to the project. A challenge has a record of
-// its own.
-void CompanionProjects::keepPlanProgress()
+// So that the user goes on there when they come back to the project.
+void CompanionProjects::keepLivePlan()
 {
     const auto project = m_services.memory.projects.selectedProject();
     const auto& plan = m_services.memory.workingContext.currentSnapshot().activePlan;
-    if (!project || !plan || project->sourceType == QuillfernProjectSourceType::ChallengeTemplate)
-        return;
-    const auto items =
-        planItemsWithProgress(m_services.memory.projects.planItemsForProject(project->id), *plan);
+    // Another one may have been selected since the session began.
+    if (!project || !plan || m_services.recorder.projectOfSession() != project->id) return;
+    const auto items = livePlanItems(*project,
+        m_services.memory.projects.planItemsForProject(project->id), *plan, m_services.clock.now());
     if (items) replacePlan(project->id, *items);
 }
 

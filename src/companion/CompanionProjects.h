@@ -1,6 +1,6 @@
 #pragma once
 
-#include "CompanionStorage.h"
+#include "SessionRecorder.h"
 #include "bar/control/AdaptiveBarManager.h"
 #include "bar/control/AdaptiveBarWindowManager.h"
 
@@ -15,6 +15,7 @@ public:
         CompanionStorage& storage;
         AdaptiveBarManager& bar;
         AdaptiveBarWindowManager& barWindows;
+        const SessionRecorder& recorder;
         const Clock& clock;
     };
     using PlanItems = std::vector<QuillfernProjectPlanItem>;
@@ -54,7 +55,7 @@ public:
 
 private:
     void applyChallengeProgressToProject(const ChallengeRecord& record);
-    void keepPlanProgress();
+    void keepLivePlan();
     void replacePlan(QUuid projectID, const PlanItems& plan);
     void recordPlanUpdate(QUuid projectID, const PlanItems& previous);
 

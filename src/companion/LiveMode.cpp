@@ -1,5 +1,6 @@
 #include "LiveMode.h"
 
+#include "WorkingPlanItems.h"
 #include "base/Localized.h"
 
 bool LiveMode::startLiveMode(WhenRunning whenRunning, LiveStartPlanMode planMode,
@@ -51,7 +52,7 @@ void LiveMode::applyLiveStartPlanMode(LiveStartPlanMode mode)
     if (mode != LiveStartPlanMode::FreshUnlessPlanned) return;
     const QuillfernProjectStore& projects = m_services.memory.projects;
     if (!projects.selectedProjectID()
-        || projects.planItemsForProject(*projects.selectedProjectID()).empty())
+        || !hasOpenItems(projects.planItemsForProject(*projects.selectedProjectID())))
         m_services.memory.workingContext.clearPlanForFreshLiveSession();
 }
 

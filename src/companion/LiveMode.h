@@ -6,7 +6,7 @@
 
 // What a start does with the working plan.
 enum class LiveStartPlanMode {
-    FreshUnlessPlanned, // keeps it where the selected project has a plan
+    FreshUnlessPlanned, // keeps it where the selected project's plan is still to do
     KeepCurrentPlan,
     RestoreProjectPlan // takes the selected project's
 };

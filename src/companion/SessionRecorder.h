@@ -26,6 +26,12 @@ public:
     void handleProjectLiveRunEvent(const QString& name, const Json& properties);
     void handleSessionHistoryEntry(const GeminiLiveSessionHistoryEntry& entry);
 
+    // None while no session runs.
+    std::optional<QUuid> projectOfSession() const
+    {
+        return m_active ? std::optional(m_active->selection.projectID) : std::nullopt;
+    }
+
     void deleteSessionHistoryEntry(QUuid id);
     void clearSessionHistory();
 

@@ -120,11 +120,27 @@ std::optional<Items> changedPlanItems(const QuillfernProject& project, Items ite
     return changed;
 }
 
-std::optional<Items> planItemsWithProgress(Items items, const QuillfernWorkingPlan& plan)
+std::optional<Items> livePlanItems(const QuillfernProject& project, Items items,
+    const QuillfernWorkingPlan& plan, const QDateTime& now)
 {
+    if (project.sourceType == QuillfernProjectSourceType::ChallengeTemplate) return std::nullopt;
+    bool isKnown = false;
     bool isChanged = false;
-    for (Item& item : items)
-        if (const Step* step = stepOf(item, plan.steps))
-            isChanged |= std::exchange(item.status, step->status) != step->status;
-    return isChanged ? std::optional(std::move(items)) : std::nullopt;
+    for (Item& item : items) {
+        const Step* step = stepOf(item, plan.steps);
+        if (!step) continue;
+        isKnown = true;
+        isChanged |= std::exchange(item.status, step->status) != step->status;
+    }
+    if (isChanged) return items;
+    if (isKnown || hasOpenItems(items)) return std::nullopt;
+    return changedPlanItems(project, std::move(items), {.plan = plan}, now);
+}
+
+bool hasOpenItems(const Items& items)
+{
+    return std::ranges::any_of(items, [](const Item& item) {
+        return item.status != QuillfernProjectPlanItemStatus::Done
+            && item.status != QuillfernProjectPlanItemStatus::Skipped;
+    });
 }

@@ -17,7 +17,12 @@ std::optional<std::vector<QuillfernProjectPlanItem>> changedPlanItems(
     const QuillfernProject& project, std::vector<QuillfernProjectPlanItem> items,
     const WorkingPlanChange& change, const QDateTime& now);
 
-// The items as far as the working plan has come with those that it shows. Nothing when that is
-// known already.
-std::optional<std::vector<QuillfernProjectPlanItem>> planItemsWithProgress(
-    std::vector<QuillfernProjectPlanItem> items, const QuillfernWorkingPlan& plan);
+// Keeps the plan of a live session in its project: how far it has come, and the plan itself where
+// the project has none that is still to do. Nothing when that changes nothing, and for challenges,
+// which have a record of their own.
+std::optional<std::vector<QuillfernProjectPlanItem>> livePlanItems(const QuillfernProject& project,
+    std::vector<QuillfernProjectPlanItem> items, const QuillfernWorkingPlan& plan,
+    const QDateTime& now);
+
+// Whether there is something still to do.
+bool hasOpenItems(const std::vector<QuillfernProjectPlanItem>& items);

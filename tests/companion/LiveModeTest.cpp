@@ -67,32 +67,44 @@ TEST_F(LiveModeTest, ASessionIsKeptInItsProject)
     EXPECT_EQ(stage.shown().content.mode, AdaptiveBarMode::Minimized);
 }
 
-TEST_F(LiveModeTest, WhatIsDoneStaysDoneInTheProject)
+TEST_F(LiveModeTest, APlanIsGoneOnWithInItsProject)
 {
+    using Status = GeminiLiveTodoTaskStatus;
+    const auto showPlan = [&](Status draft, Status publish) {
+        stage.model().onTodoPlanDirective(
+            {.plan = GeminiLiveTodoPlan{.titleText = "Blog",
+                 .tasks = {{"1", "Draft", {}, draft}, {"2", "Publish", {}, publish}}}});
+    };
+    const auto statuses = [&] {
+        std::vector<QuillfernProjectPlanItemStatus> statuses;
+        if (const auto& plan = companion.memory().workingContext.currentSnapshot().activePlan)
+            for (const auto& step : plan->steps) statuses.push_back(step.status);
+        return statuses;
+    };
     using enum QuillfernProjectPlanItemStatus;
-    const auto blog = companion.projects().addProject({.title = "Blog"},
-        {{.id = QUuid::createUuid(), .title = "Draft", .status = Active},
-            {.id = QUuid::createUuid(), .title = "Publish"}});
-    companion.liveMode().startLiveMode(
-        LiveMode::WhenRunning::Refuse, LiveStartPlanMode::RestoreProjectPlan);
+    const auto blog = companion.projects().addProject({.title = "Blog"});
+    companion.startLiveMode();
     stage.run();
-    stage.model().onTodoPlanDirective(
-        {.plan = GeminiLiveTodoPlan{.titleText = "Blog",
-             .activeTaskID = "2",
-             .tasks = {{.id = "1", .labelText = "Draft", .status = GeminiLiveTodoTaskStatus::Done},
-                 {.id = "2",
-                     .labelText = "Publish",
-                     .status = GeminiLiveTodoTaskStatus::Active}}}});
-    companion.stopSession();
+    showPlan(Status::Active, Status::Pending);
+    showPlan(Status::Done, Status::Active);
     EXPECT_TRUE(messages().back().text.startsWith("Checked off: Draft"));
 
-    addPlannedProject("Another");
+    // What is selected meanwhile doesn't get it.
+    const auto other = companion.projects().addProject({.title = "Other"});
+    showPlan(Status::Done, Status::Active);
+    EXPECT_TRUE(stage.projects().planItemsForProject(other.projectID).empty());
+    companion.stopSession();
+
     stage.projects().selectProject(blog.projectID);
     companion.projects().restoreProjectPlan();
-    const auto& plan = companion.memory().workingContext.currentSnapshot().activePlan;
-    ASSERT_TRUE(plan && plan->steps.size() == 2);
-    EXPECT_EQ(plan->steps[0].status, Done);
-    EXPECT_EQ(plan->steps[1].status, Active);
+    companion.startLiveMode();
+    stage.run();
+    EXPECT_THAT(statuses(), testing::ElementsAre(Done, Active));
+    showPlan(Status::Done, Status::Done);
+    companion.stopSession();
+    companion.startLiveMode();
+    stage.run();
+    EXPECT_THAT(statuses(), testing::IsEmpty()) << "room for the next plan";
 }
 
 TEST_F(LiveModeTest, ARestartGoesOnInTheOtherProject)
