@@ -1,7 +1,7 @@
 #include "LiveMode.h"
 
-#include "WorkingPlanItems.h"
 #include "base/Localized.h"
+#include "projects/ProjectPlan.h"
 
 bool LiveMode::startLiveMode(WhenRunning whenRunning, LiveStartPlanMode planMode,
     const std::optional<QuillfernProjectSelection>& madeForIt)
@@ -52,7 +52,8 @@ void LiveMode::applyLiveStartPlanMode(LiveStartPlanMode mode)
     if (mode != LiveStartPlanMode::FreshUnlessPlanned) return;
     const QuillfernProjectStore& projects = m_services.memory.projects;
     if (!projects.selectedProjectID()
-        || !hasOpenItems(projects.planItemsForProject(*projects.selectedProjectID())))
+        || std::ranges::all_of(
+            projects.planItemsForProject(*projects.selectedProjectID()), isComplete))
         m_services.memory.workingContext.clearPlanForFreshLiveSession();
 }
 

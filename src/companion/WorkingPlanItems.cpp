@@ -1,6 +1,7 @@
 #include "WorkingPlanItems.h"
 
 #include "memory/WorkingContextNormalization.h"
+#include "projects/ProjectPlan.h"
 
 namespace {
 
@@ -133,14 +134,6 @@ std::optional<Items> livePlanItems(const QuillfernProject& project, Items items,
         isChanged |= std::exchange(item.status, step->status) != step->status;
     }
     if (isChanged) return items;
-    if (isKnown || hasOpenItems(items)) return std::nullopt;
+    if (isKnown || !std::ranges::all_of(items, isComplete)) return std::nullopt;
     return changedPlanItems(project, std::move(items), {.plan = plan}, now);
-}
-
-bool hasOpenItems(const Items& items)
-{
-    return std::ranges::any_of(items, [](const Item& item) {
-        return item.status != QuillfernProjectPlanItemStatus::Done
-            && item.status != QuillfernProjectPlanItemStatus::Skipped;
-    });
 }

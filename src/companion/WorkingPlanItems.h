@@ -23,6 +23,3 @@ std::optional<std::vector<QuillfernProjectPlanItem>> changedPlanItems(
 std::optional<std::vector<QuillfernProjectPlanItem>> livePlanItems(const QuillfernProject& project,
     std::vector<QuillfernProjectPlanItem> items, const QuillfernWorkingPlan& plan,
     const QDateTime& now);
-
-// Whether there is something still to do.
-bool hasOpenItems(const std::vector<QuillfernProjectPlanItem>& items);

@@ -264,13 +264,16 @@ std::optional<QuillfernWorkingPlan> workingPlan(
     return plan;
 }
 
+bool isComplete(const Item& item)
+{
+    return item.status == Status::Done || item.status == Status::Skipped;
+}
+
 QString planProgressText(const QuillfernProjectStore& store, QUuid projectID)
 {
     const Items items = store.planItemsForProject(projectID);
     if (items.empty()) return localized("No plan yet");
-    const auto complete = std::ranges::count_if(items, [](const Item& item) {
-        return item.status == Status::Done || item.status == Status::Skipped;
-    });
+    const auto complete = std::ranges::count_if(items, isComplete);
     return filled(localizable("%d of %d plan items complete"),
         {QString::number(complete), QString::number(items.size())});
 }

@@ -25,6 +25,9 @@ std::optional<std::vector<QuillfernProjectPlanItem>> applyChallengeProgress(
 std::optional<QuillfernWorkingPlan> workingPlan(
     const QuillfernProjectStore& store, QUuid projectID, QDateTime now);
 
+// Done or skipped
+bool isComplete(const QuillfernProjectPlanItem& item);
+
 QString planProgressText(const QuillfernProjectStore& store, QUuid projectID);
 
 // Appends a message to the project's current session that tells what changed, and returns it.
