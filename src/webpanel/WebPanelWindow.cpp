@@ -10,13 +10,12 @@ WebPanelWindow::WebPanelWindow(WebPanelEngine& engine, const QString& surface,
     WebPanelActionHandler& actionHandler, std::unique_ptr<WindowDragRegionView> dragOverlay)
     : m_host(engine, surface, actionHandler, std::move(dragOverlay))
 {
-    setWindowFlags(Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint);
-    setAttribute(Qt::WA_TranslucentBackground);
-    setWindowTitle("Quillfern"); // nobody sees it, but screen readers say it
     m_host.setParent(this);
     m_host.setFocus();
-    m_compositorObservation =
-        engine.compositor().isRunning.observe([this](bool isRunning) { setHasRim(isRunning); });
+    m_compositorObservation = engine.compositor().isRunning.observe([this](bool isRunning) {
+        m_host.setHasRim(isRunning);
+        setHasRim(isRunning);
+    });
     m_host.load();
 }
 
@@ -32,31 +31,15 @@ BorrowedKeyboard& WebPanelWindow::leaveKeyboardToOthers()
     return *m_borrowedKeyboard;
 }
 
-QRect WebPanelWindow::panelGeometry() const { return geometry() - rim(); }
-
-void WebPanelWindow::setPanelGeometry(const QRect& panel)
-{
-    const QRect window = panel + rim();
-    m_place = window.topLeft();
-    setGeometry(window);
-}
-
 void WebPanelWindow::showBelow(const QWidget& other)
 {
     m_above = &other;
     show();
 }
 
-void WebPanelWindow::setOpacity(double opacity)
+void WebPanelWindow::showEvent(QShowEvent* event)
 {
-    setWindowOpacity(opacity);
-    updateClickArea();
-}
-
-void WebPanelWindow::showEvent(QShowEvent*)
-{
-    m_isSettled = false;
-    showOnAllDesktops(*windowHandle());
+    PanelWindow::showEvent(event);
     if (m_above) TaskBarPresence::leaveOut(*windowHandle());
 }
 
@@ -67,15 +50,12 @@ void WebPanelWindow::paintEvent(QPaintEvent*)
     painter.setRenderHint(QPainter::Antialiasing);
     painter.setPen(Qt::NoPen);
     painter.setBrush(m_host.paper());
-    const int radius = m_hasRim ? 14 : 0; // --radius-panel of the pages' theme
-    painter.drawRoundedRect(rect() - rim(), radius, radius);
+    const int radius = hasRim() ? 14 : 0; // --radius-panel of the pages' theme
+    painter.drawRoundedRect(panelArea(), radius, radius);
 
-    fillUnpainted(*windowHandle(), m_hasRim ? QColor(Qt::transparent) : m_host.paper());
+    fillUnpainted(*windowHandle(), hasRim() ? QColor(Qt::transparent) : m_host.paper());
 
-    if (std::exchange(m_isSettled, true)) return;
-    correctPosition(*windowHandle(), m_place);
-    if (m_above) stackBelow(*windowHandle(), *m_above->windowHandle());
-    updateClickArea();
+    if (settle() && m_above) stackBelow(*windowHandle(), *m_above->windowHandle());
 }
 
 void WebPanelWindow::changeEvent(QEvent* event)
@@ -94,30 +74,8 @@ bool WebPanelWindow::focusNextPrevChild(bool isForwards)
     return true;
 }
 
-void WebPanelWindow::resizeEvent(QResizeEvent*)
+void WebPanelWindow::resizeEvent(QResizeEvent* event)
 {
     m_host.setGeometry(rect());
-    updateClickArea();
-}
-
-// Clicks on the rim are meant for the windows that show through it.
-void WebPanelWindow::updateClickArea()
-{
-    if (!windowHandle()) return;
-    acceptClicksWithin(*windowHandle(), windowOpacity() > 0 ? rect() - rim() : QRect());
-}
-
-// Without a compositor the rim would be black.
-void WebPanelWindow::setHasRim(bool hasRim)
-{
-    const QRect panel = panelGeometry();
-    m_hasRim = hasRim;
-    m_host.setHasRim(hasRim);
-    setPanelGeometry(panel);
-}
-
-QMargins WebPanelWindow::rim() const
-{
-    constexpr int width = 16; // --margin of the pages' theme
-    return m_hasRim ? QMargins(width, width, width, width) : QMargins();
+    PanelWindow::resizeEvent(event);
 }

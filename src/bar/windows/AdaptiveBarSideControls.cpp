@@ -2,7 +2,6 @@
 
 #include "bar/control/AdaptiveBarAnswers.h"
 #include "platform/TaskBarPresence.h"
-#include "platform/WindowHints.h"
 
 #include <QKeyEvent>
 #include <QPainter>
@@ -10,7 +9,6 @@
 
 namespace {
 
-constexpr int rimWidth = 16;
 constexpr double cornerRadius = 10;
 
 // Drawn on 20 × 20, as in the pages
@@ -107,10 +105,7 @@ AdaptiveBarSideControls::AdaptiveBarSideControls(
     , m_toggle(std::make_unique<Button>(*this, palette, std::move(onToggle)))
     , m_close(std::make_unique<Button>(*this, palette, std::move(onClose)))
 {
-    setWindowFlags(windowFlags() | Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint);
-    setAttribute(Qt::WA_TranslucentBackground);
     setAttribute(Qt::WA_AlwaysShowToolTips);
-    setWindowTitle("Quillfern");
     m_keyboard.onEntered = [this](Qt::FocusReason reason) {
         const bool isForwards = reason != Qt::BacktabFocusReason;
         (isForwards && m_toggle->isEnabled() ? m_toggle : m_close)->setFocus(reason);
@@ -128,56 +123,29 @@ void AdaptiveBarSideControls::follow(const AdaptiveBarState& state)
         state.liveControl.isRunning() ? stopIcon() : closeIcon(), closeControlTitleText(state));
 }
 
-void AdaptiveBarSideControls::setPanelGeometry(const QRect& panel)
-{
-    const int rim = m_hasRim ? rimWidth : 0;
-    const QRect window = panel.adjusted(-rim, -rim, rim, rim);
-    m_place = window.topLeft();
-    setGeometry(window);
-}
-
-void AdaptiveBarSideControls::setHasRim(bool hasRim)
-{
-    const QRect global = panel().translated(pos());
-    m_hasRim = hasRim;
-    setPanelGeometry(global);
-    update();
-}
-
-QRect AdaptiveBarSideControls::panel() const
-{
-    const int rim = m_hasRim ? rimWidth : 0;
-    return rect().adjusted(rim, rim, -rim, -rim);
-}
-
 QPainterPath AdaptiveBarSideControls::shape() const
 {
-    const double radius = m_hasRim ? cornerRadius : 0;
+    const double radius = hasRim() ? cornerRadius : 0;
     QPainterPath path;
-    path.addRoundedRect(panel(), radius, radius);
+    path.addRoundedRect(panelArea(), radius, radius);
     return path;
 }
 
-void AdaptiveBarSideControls::showEvent(QShowEvent*)
+void AdaptiveBarSideControls::showEvent(QShowEvent* event)
 {
-    m_isSettled = false;
-    showOnAllDesktops(*windowHandle());
+    PanelWindow::showEvent(event);
     TaskBarPresence::leaveOut(*windowHandle());
 }
 
 void AdaptiveBarSideControls::paintEvent(QPaintEvent*)
 {
-    if (!std::exchange(m_isSettled, true)) {
-        correctPosition(*windowHandle(), m_place);
-        updateClickArea();
-    }
-
+    settle();
     QPainter painter(this);
-    const QRectF edge = panel();
-    if (!m_hasRim) {
+    const QRectF edge = panelArea();
+    if (!hasRim()) {
         painter.fillRect(edge, m_palette.background());
         painter.setPen(m_palette.border());
-        return painter.drawRect(panel().adjusted(0, 0, -1, -1));
+        return painter.drawRect(panelArea().adjusted(0, 0, -1, -1));
     }
 
     // The pages' --shadow: a soft one below, and a thin line around.
@@ -195,19 +163,13 @@ void AdaptiveBarSideControls::paintEvent(QPaintEvent*)
     painter.fillPath(shape(), m_palette.background());
 }
 
-void AdaptiveBarSideControls::resizeEvent(QResizeEvent*)
+void AdaptiveBarSideControls::resizeEvent(QResizeEvent* event)
 {
-    const QRect area = panel();
+    const QRect area = panelArea();
     const int height = area.height() / 2;
     m_toggle->setGeometry(area.x(), area.y(), area.width(), height);
     m_close->setGeometry(area.x(), area.y() + height, area.width(), height);
-    updateClickArea();
-}
-
-void AdaptiveBarSideControls::setOpacity(double opacity)
-{
-    setWindowOpacity(opacity);
-    updateClickArea();
+    PanelWindow::resizeEvent(event);
 }
 
 void AdaptiveBarSideControls::keyPressEvent(QKeyEvent* event)
@@ -224,10 +186,4 @@ bool AdaptiveBarSideControls::focusNextPrevChild(bool isForwards)
     else
         next.setFocus(reason);
     return true;
-}
-
-void AdaptiveBarSideControls::updateClickArea()
-{
-    if (windowHandle())
-        acceptClicksWithin(*windowHandle(), windowOpacity() > 0 ? panel() : QRect());
 }

@@ -3,12 +3,13 @@
 #include "app/QuillfernAppearanceSettings.h"
 #include "bar/control/AdaptiveBarState.h"
 #include "webpanel/BorrowedKeyboard.h"
+#include "webpanel/PanelWindow.h"
 
 #include <QAbstractButton>
 #include <QPainterPath>
 
 // The two small buttons beside the bar: open or fold it, and close it or end the session.
-class AdaptiveBarSideControls : public QWidget {
+class AdaptiveBarSideControls : public PanelWindow {
 public:
     AdaptiveBarSideControls(const QuillfernPalette& palette, std::function<void()> onToggle,
         std::function<void()> onClose);
@@ -16,11 +17,6 @@ public:
 
     void follow(const AdaptiveBarState& state);
 
-    void setPanelGeometry(const QRect& panel);
-    // The rim has room for the shadow. Without a compositor it would be black.
-    void setHasRim(bool hasRim);
-    // As WebPanelWindow does it.
-    void setOpacity(double opacity);
     BorrowedKeyboard& keyboard() { return m_keyboard; }
 
 private:
@@ -31,15 +27,10 @@ private:
     void keyPressEvent(QKeyEvent* event) override;
     bool focusNextPrevChild(bool isForwards) override;
     void resizeEvent(QResizeEvent*) override;
-    QRect panel() const;
-    void updateClickArea();
     QPainterPath shape() const;
 
     const QuillfernPalette& m_palette;
     std::unique_ptr<Button> m_toggle;
     std::unique_ptr<Button> m_close;
-    bool m_hasRim = true;
-    QPoint m_place; // where it was put last
-    bool m_isSettled = false;
     BorrowedKeyboard m_keyboard{*this};
 };

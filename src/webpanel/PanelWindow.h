@@ -1,0 +1,38 @@
+#pragma once
+
+#include <QWidget>
+
+// The window of a panel: without a frame, above other windows and on every desktop. Around the
+// panel it has a transparent rim, which leaves room for the shadow.
+class PanelWindow : public QWidget {
+public:
+    PanelWindow();
+
+    // The panel as the user sees it, without the rim.
+    QRect panelGeometry() const { return geometry() - rim(); }
+    void setPanelGeometry(const QRect& panel);
+
+    // From 0 to 1. A window that can't be seen takes no clicks.
+    void setOpacity(double opacity);
+    // Without a compositor the rim would be black.
+    void setHasRim(bool hasRim);
+
+protected:
+    bool hasRim() const { return m_hasRim; }
+    // The panel in the coordinates of the window.
+    QRect panelArea() const { return rect() - rim(); }
+    // For paintEvent(): what the window manager has to manage the window for. Tells whether this is
+    // the first time since the window was shown.
+    bool settle();
+
+    void showEvent(QShowEvent*) override;
+    void resizeEvent(QResizeEvent*) override { updateClickArea(); }
+
+private:
+    QMargins rim() const;
+    void updateClickArea();
+
+    bool m_hasRim = true;
+    QPoint m_place; // where it was put last
+    bool m_isSettled = false;
+};
