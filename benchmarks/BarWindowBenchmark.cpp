@@ -64,7 +64,7 @@ double millisecondsToPixel(Bar& bar)
 
 void measureDrag(Bar& bar)
 {
-    bar.bar.presentSessionStartCard(std::nullopt, false);
+    bar.bar.presentSessionStartCard(std::nullopt);
     waitFor(1s);
     const WebPanelWindow& strip = shownPanel("adaptive-bar-menu");
     xcb_connection_t* connection = displayConnection();

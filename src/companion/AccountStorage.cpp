@@ -49,17 +49,19 @@ void AccountStorage::clearUserData()
         {"Failed to clear all user data", [this, pauses, end](std::stop_token stop) -> Task<> {
              for (const auto& isPaused : pauses) co_await isPaused.result(stop);
              co_await post(StorageRoutes::userDataClear, {}, stop);
+             storedWorkingContext = std::nullopt; // also what was on its way at the time
          }});
 
     unloadedSessions.clear();
     storedWorkflowMemory.emplace();
-    isWorkingContextLoaded = isUserProfileLoaded = areChallengesLoaded = true;
+    isWorkingContextLoaded = isUserProfileLoaded = areProjectsLoaded = true;
 }
 
 void AccountStorage::restart()
 {
     storedWorkflowMemory = std::nullopt;
-    isWorkingContextLoaded = isUserProfileLoaded = areChallengesLoaded = false;
+    storedWorkingContext = std::nullopt;
+    isWorkingContextLoaded = isUserProfileLoaded = areProjectsLoaded = false;
     for (StorageQueue* queue : queues()) queue->retryNow();
 }
 

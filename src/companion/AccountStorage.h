@@ -35,7 +35,9 @@ public:
     std::optional<GeminiLiveWorkflowMemoryStore::Entries> storedWorkflowMemory;
     bool isWorkingContextLoaded = false;
     bool isUserProfileLoaded = false;
-    bool areChallengesLoaded = false;
+    bool areProjectsLoaded = false;
+    // As the server has it
+    std::optional<QuillfernWorkingContextSnapshot> storedWorkingContext;
 
     // False when the user has signed out: then no reply may change what is in memory.
     bool isCurrent() const { return m_isCurrent; }

@@ -51,9 +51,6 @@ Task<> ChallengeStorage::load(AccountStorage& account, std::stop_token stop)
     records.insert(records.end(), legacyRecords.begin(), legacyRecords.end());
     m_challenges.loadRecords(std::move(records));
     migrate(account, legacyRecords, serverRecords);
-
-    account.areChallengesLoaded = true;
-    if (account.isWorkingContextLoaded) m_callbacks.onChallengePlanLoaded();
 }
 
 void ChallengeStorage::migrate(AccountStorage& account,

@@ -1,17 +1,12 @@
 #pragma once
 
 #include "AccountStorage.h"
-#include "StorageCallbacks.h"
 #include "challenges/ChallengeMilestoneManager.h"
 
 // Stores the challenges, and takes over those that an earlier version kept in the user's folder.
 class ChallengeStorage {
 public:
-    ChallengeStorage(ChallengeMilestoneManager& challenges, const StorageCallbacks& callbacks)
-        : m_challenges(challenges)
-        , m_callbacks(callbacks)
-    {
-    }
+    explicit ChallengeStorage(ChallengeMilestoneManager& challenges) : m_challenges(challenges) { }
 
     // Sends the newest record of each challenge. What the server made of it comes back, unless the
     // challenge went on meanwhile.
@@ -25,5 +20,4 @@ private:
     Task<> send(AccountStorage& account, ChallengeRecord record, std::stop_token stop);
 
     ChallengeMilestoneManager& m_challenges;
-    const StorageCallbacks& m_callbacks;
 };

@@ -2,6 +2,7 @@
 
 #include "CompanionTexts.h"
 #include "bar/control/AdaptiveBarAnswers.h"
+#include "projects/ProjectContext.h"
 #include "projects/ProjectPromptContext.h"
 
 CompanionManager::CompanionManager(Services services)
@@ -17,7 +18,7 @@ CompanionManager::CompanionManager(Services services)
     , m_bar({.companion = *this,
           .liveSession = m_session,
           .holdShortcut = m_shortcuts.holdShortcut,
-          .projects = m_memory.projects,
+          .atWork = m_memory.atWork,
           .challenges = m_memory.challenges,
           .analytics = m_services.analytics,
           .notifications = m_services.notifications,
@@ -51,7 +52,6 @@ CompanionManager::CompanionManager(Services services)
           .bar = m_bar,
           .barWindows = *m_barWindows,
           .permissions = m_permissions,
-          .recorder = m_recorder,
           .projects = m_projects,
           .clock = m_services.clock})
     , m_listening({.session = m_session,
@@ -75,6 +75,7 @@ CompanionManager::CompanionManager(Services services)
           .backend = m_services.backend,
           .memory = m_memory,
           .session = m_session,
+          .bar = m_bar,
           .barWindows = *m_barWindows,
           .projects = m_projects,
           .liveMode = m_liveMode,
@@ -88,7 +89,7 @@ CompanionManager::CompanionManager(Services services)
     , m_guidedProjects({.state = m_state,
           .memory = m_memory,
           .storage = m_storage,
-          .session = m_session,
+          .account = m_services.account,
           .bar = m_bar,
           .barWindows = *m_barWindows,
           .projects = m_projects,
@@ -104,10 +105,7 @@ CompanionManager::CompanionManager(Services services)
     m_storage.callbacks.onWorkflowMemoryLoaded = [this](const auto& entries) {
         m_session.workflowMemory().merge(entries);
     };
-    m_projects.onProjectDeleted = [this](QUuid id) {
-        m_recorder.forgetProject(id);
-        m_liveMode.forgetProject(id);
-    };
+    m_projects.onProjectDeleted = [this](QUuid id) { m_liveMode.forgetProject(id); };
     m_liveMode.onStarting = [this] { m_screenQuestions.forgetAnswer(); };
     m_liveMode.onStopping = [this] {
         cancelWork();
@@ -150,6 +148,8 @@ void CompanionManager::stop()
     m_isStarted = false;
     m_screenQuestions.cancelScreenAnalysisTasks();
     m_session.stop();
+    m_liveMode.leaveEndedSession();
+    m_liveMode.dropUntouchedProject();
     m_barWindows->hide();
     m_shortcuts.stop();
     m_listening.stop();
@@ -168,7 +168,6 @@ void CompanionManager::signOut()
     m_session.workflowMemory().clear(LiveWorkflowMemory::Stored::Leave);
     m_bar.dismissSessionSummary();
     m_storage.signOut();
-    m_projects.refreshLiveWorkingContext(CompanionProjects::Bar::Leave);
     m_services.account.signOut(std::nullopt, BetaAccessManager::Email::Clear);
 }
 
@@ -181,9 +180,9 @@ void CompanionManager::clearAllUserData()
     const GeminiLiveSessionStatus& status = m_session.state().status();
     if (m_session.state().isActive() || status == GeminiLiveSessionStatus::Stopping)
         m_session.discardSession();
+    m_liveMode.leaveEndedSession();
     m_storage.clearAllUserData();
     forgetUser();
-    m_projects.refreshLiveWorkingContext(CompanionProjects::Bar::Leave);
 }
 
 Task<> CompanionManager::finish(std::stop_token stopToken)
@@ -209,7 +208,6 @@ void CompanionManager::forgetUser()
     m_recorder.forgetUser();
     m_session.clearSessionSummary();
     m_session.workflowMemory().clear(LiveWorkflowMemory::Stored::Leave);
-    m_session.settings().applySessionContext({});
     m_session.setupText().oneTimeOpeningPrefix = std::nullopt;
     m_bar.dismissSessionSummary();
     m_bar.resetBarContent();
@@ -243,9 +241,17 @@ void CompanionManager::apply(const GeminiQuillfernDirective& card)
     if (card.shouldShowPanel) m_barWindows->show();
 }
 
-void CompanionManager::apply(const GeminiLiveTodoPlanDirective& plan)
+void CompanionManager::apply(const GeminiLiveTodoPlanDirective& directive)
 {
-    m_projects.handleLiveTodoPlanDirective(plan);
+    if (directive.plan)
+        m_projects.showPlan(*directive.plan, CompanionProjects::NewPlans::Accept);
+    else
+        m_bar.applyTodoPlanDirective(directive); // the project keeps it
+}
+
+void CompanionManager::applyProgress(const GeminiLiveTodoPlan& plan)
+{
+    m_projects.showPlan(plan, CompanionProjects::NewPlans::Ignore);
 }
 
 void CompanionManager::apply(const GeminiLiveAdaptiveBarQuickActionsDirective& chips)
@@ -269,8 +275,14 @@ std::optional<QString> CompanionManager::userProfileText() const
 
 std::optional<QString> CompanionManager::workingContextText() const
 {
-    return joinedContextText(
-        promptContextText(m_memory.projects), m_memory.workingContext.promptText());
+    return joinedContextText(promptContextText(m_memory.projects, m_memory.atWork.selection()),
+        m_memory.workingContext.promptText());
+}
+
+SessionInstructions CompanionManager::instructions() const
+{
+    const auto& project = m_memory.atWork.project();
+    return project ? sessionInstructions(*project) : SessionInstructions();
 }
 
 bool CompanionManager::begin(const GeminiLiveDeepScreenAnalysisRequest& request)

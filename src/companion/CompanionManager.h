@@ -108,12 +108,14 @@ public:
 private:
     // For the live session
     void apply(const GeminiQuillfernDirective& card) override;
-    void apply(const GeminiLiveTodoPlanDirective& plan) override;
+    void apply(const GeminiLiveTodoPlanDirective& directive) override;
+    void applyProgress(const GeminiLiveTodoPlan& plan) override;
     void apply(const GeminiLiveAdaptiveBarQuickActionsDirective& chips) override;
     std::optional<QString> cardText() const override;
     std::optional<QString> planText() const override;
     std::optional<QString> userProfileText() const override;
     std::optional<QString> workingContextText() const override;
+    SessionInstructions instructions() const override;
     bool begin(const GeminiLiveDeepScreenAnalysisRequest& request) override;
     bool begin(const GeminiLiveDeepThinkingRequest& request) override;
     void onUsageEvent(const QString& name, const Json& properties) override;

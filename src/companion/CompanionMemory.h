@@ -2,10 +2,9 @@
 
 #include "ScreenQuestionHistory.h"
 #include "SessionHistory.h"
-#include "challenges/ChallengeMilestoneManager.h"
 #include "memory/QuillfernWorkingContextManager.h"
 #include "memory/UserProfileManager.h"
-#include "projects/QuillfernProjectStore.h"
+#include "projects/ProjectAtWork.h"
 
 // All that the program knows of the user and their work while it runs. CompanionStorage fills it
 // and stores its changes.
@@ -13,9 +12,9 @@ struct CompanionMemory {
     CompanionMemory(CompanionState& state, Clock& clock)
         : sessionHistory(state)
         , screenQuestions(state, clock)
-        , workingContext(clock)
-        , userProfile(clock)
         , challenges(clock)
+        , workingContext(clock, [this] { return workInHand(); })
+        , userProfile(clock)
     {
     }
 
@@ -26,8 +25,12 @@ struct CompanionMemory {
 
     SessionHistory sessionHistory;
     ScreenQuestionHistory screenQuestions;
+    ChallengeMilestoneManager challenges;
     QuillfernProjectStore projects;
+    ProjectAtWork atWork{projects, challenges};
     QuillfernWorkingContextManager workingContext;
     UserProfileManager userProfile;
-    ChallengeMilestoneManager challenges;
+
+private:
+    std::optional<QuillfernWorkingContextManager::Work> workInHand() const;
 };

@@ -1,10 +1,19 @@
 #include "CompanionProjects.h"
 
-#include "WorkingPlanItems.h"
-#include "challenges/ChallengeCurriculumLibrary.h"
+#include "base/Localized.h"
+#include "memory/LooseComparison.h"
+#include "memory/WorkingContextNormalization.h"
+#include "projects/ProjectContext.h"
 #include "projects/ProjectPlan.h"
 
+using Item = QuillfernProjectPlanItem;
 using Selection = QuillfernProjectSelection;
+using Action = QuillfernWorkingPlanPatchAction;
+
+static bool isChallenge(const std::optional<QuillfernProject>& project)
+{
+    return project && project->sourceType == QuillfernProjectSourceType::ChallengeTemplate;
+}
 
 CompanionProjects::CompanionProjects(Services services) : m_services(std::move(services))
 {
@@ -12,10 +21,17 @@ CompanionProjects::CompanionProjects(Services services) : m_services(std::move(s
         applyChallengeProgressToProject(record);
         m_services.storage.queueChallengeRecordSync(record);
     };
-    auto& callbacks = m_services.storage.callbacks;
-    callbacks.onChallengePlanLoaded = [this] { applyActiveChallengePlanToWorkingContext(); };
-    callbacks.onWorkingContextLoaded = [this](Bar bar) { refreshLiveWorkingContext(bar); };
+    // Of an earlier version, which kept plans without a project.
+    m_services.storage.callbacks.onPlanWithoutProject = [this](const auto& context) {
+        const auto& plan = *context.activePlan;
+        addProject({.title = plan.titleText,
+                       .sourceType = QuillfernProjectSourceType::Generated,
+                       .context = withWorkingSummary({}, context.summaryText)},
+            itemsOf(plan.steps, plan.titleText, m_services.clock.now()));
+    };
 }
+
+// Projects
 
 Selection CompanionProjects::addProject(const QuillfernProjectDetails& details, PlanItems plan)
 {
@@ -40,119 +56,220 @@ Selection CompanionProjects::addOrUpdateProject(
     return *selection;
 }
 
+Selection CompanionProjects::addPlannedProject(
+    const QuillfernProjectDetails& details, const QuillfernWorkingPlanPatch& plan)
+{
+    const auto& store = m_services.memory.projects;
+    const auto known = details.sourceSlug
+        ? store.activeProjectFrom(details.sourceType, *details.sourceSlug)
+        : std::nullopt;
+    const PlanItems old = known ? store.planItemsForProject(known->id) : PlanItems();
+    const QDateTime now = m_services.clock.now();
+    if (areStepsOf(old, normalizedSteps(plan.steps)))
+        return addOrUpdateProject(details, patchedItems(old, plan, now));
+    if (std::ranges::all_of(old, isComplete, &Item::status))
+        return addOrUpdateProject(details, patchedItems({}, plan, now));
+    return addProject(details, patchedItems({}, plan, now));
+}
+
 void CompanionProjects::deleteProject(QUuid id)
 {
-    auto& store = m_services.memory.projects;
-    const bool wasSelected = store.selectedProjectID() == id;
-    if (!store.removeProject(id)) return;
+    const auto& atWork = m_services.memory.atWork.project();
+    if (atWork && atWork->id == id) m_deletedPlan = planAtWork();
+    if (!m_services.memory.projects.removeProject(id)) return;
     onProjectDeleted(id);
-    if (wasSelected) {
-        restoreProjectPlan();
-        refreshLiveWorkingContext(Bar::Leave);
-    }
     m_services.storage.syncProjectDeletion(id);
 }
 
 void CompanionProjects::deleteAllProjects()
 {
+    m_deletedPlan = planAtWork();
     const auto ids = m_services.memory.projects.clearAllProjects();
     if (ids.empty()) return;
     for (const QUuid& id : ids) onProjectDeleted(id);
-    restoreProjectPlan();
-    refreshLiveWorkingContext(Bar::Leave);
     m_services.storage.syncAllProjectsDeletion(ids);
 }
 
+std::optional<Selection> CompanionProjects::placeForWork(const QString& title)
+{
+    const auto& atWork = m_services.memory.atWork;
+    if (atWork.isInSession()) return atWork.selection();
+    const auto selection =
+        m_services.memory.projects.ensureActiveSelection(title, title, m_services.clock.now());
+    m_services.storage.syncProjectCreation(selection);
+    return selection;
+}
+
+void CompanionProjects::instruct(const QString& text)
+{
+    if (const auto place = placeForWork({})) setInstructions(place->projectID, {.text = text});
+}
+
+void CompanionProjects::setInstructions(QUuid projectID, const SessionInstructions& instructions)
+{
+    auto& store = m_services.memory.projects;
+    store.updateProject(projectID, [&](QuillfernProject& project) {
+        project.context = withInstructions(project.context, instructions);
+    });
+    if (const auto project = store.project(projectID)) m_services.storage.syncProject(*project);
+}
+
+// What changes a plan
+
 void CompanionProjects::applyTurn(const QString& question, const QString& answer,
     const std::optional<QuillfernWorkingContextPatch>& contextPatch,
-    const std::optional<QuillfernWorkingPlanPatch>& planPatch, ChallengeSource challengeSource)
+    const std::optional<QuillfernWorkingPlanPatch>& planPatch, std::optional<PlanPurpose> purpose)
 {
-    auto& context = m_services.memory.workingContext;
-    const auto previousPlan = context.currentSnapshot().activePlan;
-    context.applyTurn(question, answer, contextPatch, planPatch, challengeSource);
-    refreshLiveWorkingContext(Bar::Reveal);
+    if (planPatch) applyPatch(*planPatch, purpose);
 
-    const auto project = m_services.memory.projects.selectedProject();
-    const auto& plan = context.currentSnapshot().activePlan;
-    if (!planPatch || !plan || !project) return;
-    const auto items =
-        changedPlanItems(*project, m_services.memory.projects.planItemsForProject(project->id),
-            {previousPlan, *plan, *planPatch}, m_services.clock.now());
-    if (items) replacePlan(project->id, *items);
+    const auto news = contextPatch.value_or(QuillfernWorkingContextPatch());
+    m_services.memory.workingContext.applyTurn(question, answer, news.recentEvents);
+    const auto& project = m_services.memory.atWork.project();
+    if (!project || !news.summaryText) return;
+    auto& store = m_services.memory.projects;
+    const QUuid id = project->id;
+    store.updateProject(id, [&](QuillfernProject& project) {
+        project.context = withWorkingSummary(project.context, *news.summaryText);
+    });
+    m_services.storage.syncProject(*store.project(id));
 }
 
-void CompanionProjects::handleLiveTodoPlanDirective(const GeminiLiveTodoPlanDirective& directive)
+void CompanionProjects::applyPatch(
+    const QuillfernWorkingPlanPatch& patch, std::optional<PlanPurpose> purpose)
 {
+    using Status = QuillfernWorkingPlanStatus;
+    const Status status = patch.status.value_or(Status::Active);
+    if (patch.action == Action::Clear || patch.action == Action::Abandon
+        || status == Status::Abandoned)
+        return m_services.bar.applyTodoPlanDirective({.shouldHidePlan = true});
+
+    PlanItems plan = planAtWork();
+    if (patch.action == Action::Complete || status == Status::Completed) {
+        for (Item& item : plan)
+            if (!isComplete(item.status)) item.status = QuillfernProjectPlanItemStatus::Done;
+        changePlanAtWork(plan);
+        return presentPlan();
+    }
+
+    const PlanSteps steps = normalizedSteps(patch.steps);
+    if (steps.empty() && patch.action == Action::Replace) return; // it says nothing
+    const bool isChange =
+        purpose == PlanPurpose::Change || (!purpose && patch.action == Action::Update);
+    const bool mayRewrite =
+        isChange && !plan.empty() && !isChallenge(m_services.memory.atWork.project());
+    if (steps.empty() || mayRewrite || areStepsOf(plan, steps))
+        changePlanAtWork(patchedItems(std::move(plan), patch, m_services.clock.now()));
+    else
+        startPlan(
+            patch.titleText.value_or(QString()), patchedItems({}, patch, m_services.clock.now()));
+    presentPlan();
+}
+
+void CompanionProjects::showPlan(const GeminiLiveTodoPlan& plan, NewPlans newPlans)
+{
+    const auto& atWork = m_services.memory.atWork;
+    if (isPlanAtWork(plan) || returnToPlan(plan)) {
+        changePlanAtWork(withProgress(planAtWork(), plan));
+    } else {
+        const bool isDeleted = !atWork.project() && areStepsOf(m_deletedPlan, plan.tasks);
+        if (newPlans == NewPlans::Ignore || isDeleted) return;
+        startPlan(plan.titleText, itemsOf(plan.tasks, plan.titleText, m_services.clock.now()));
+    }
+    presentPlan();
+}
+
+// In doubt it is another one: then nothing of the old plan is lost.
+bool CompanionProjects::isPlanAtWork(const GeminiLiveTodoPlan& plan) const
+{
+    const auto& known = m_services.memory.atWork.plan();
+    if (!known) return false;
     const auto& challenge = m_services.memory.challenges.activeChallenge();
-    const auto shown = m_services.memory.workingContext
-                           .syncVisibleTodoPlan(directive,
-                               challenge ? std::optional(challenge->challengeID) : std::nullopt)
-                           .value_or(directive);
-    m_services.bar.applyTodoPlanDirective(shown);
-    if (shown.plan) m_services.barWindows.show();
-    keepLivePlan();
+    return areStepsOf(planAtWork(), plan.tasks)
+        || (plan.titleText == known->titleText && plan.titleText != normalizedPlanTitle({}))
+        || (isChallenge(m_services.memory.atWork.project()) && challenge
+            && planBelongsToChallenge(plan, *challenge));
 }
 
-// So that the user goes on there when they come back to the project.
-void CompanionProjects::keepLivePlan()
-{
-    const auto project = m_services.memory.projects.selectedProject();
-    const auto& plan = m_services.memory.workingContext.currentSnapshot().activePlan;
-    // Another one may have been selected since the session began.
-    if (!project || !plan || m_services.recorder.projectOfSession() != project->id) return;
-    const auto items = livePlanItems(*project,
-        m_services.memory.projects.planItemsForProject(project->id), *plan, m_services.clock.now());
-    if (items) replacePlan(project->id, *items);
-}
-
-void CompanionProjects::restoreProjectPlan()
+// The talk may come back to a plan that it has left.
+bool CompanionProjects::returnToPlan(const GeminiLiveTodoPlan& plan)
 {
     const auto& store = m_services.memory.projects;
-    const auto& challenges = m_services.memory.challenges;
-    const auto plan = store.selectedProjectID()
-        ? workingPlan(store, *store.selectedProjectID(), m_services.clock.now())
-        : std::nullopt;
-    auto& context = m_services.memory.workingContext;
-    if (plan
-        && (!plan->sourceChallengeID || challenges.isCurrentChallenge(*plan->sourceChallengeID)))
-        context.replaceActivePlan(plan);
-    else
-        context.clearPlanForFreshLiveSession();
-}
-
-bool CompanionProjects::applyActiveChallengePlanToWorkingContext()
-{
-    const auto& challenges = m_services.memory.challenges;
-    const auto& active = challenges.activeChallenge();
-    const auto activeID = active ? std::optional(active->challengeID) : std::nullopt;
-
-    std::vector<ChallengeProgressSnapshot> others = challenges.allChallenges();
-    std::erase_if(
-        others, [](const auto& challenge) { return challenge.status == ChallengeStatus::Active; });
-    std::vector<ChallengeProgressSnapshot> templates;
-    for (const QString& slug : ChallengeCurriculumLibrary::templateSlugs())
-        if (const auto record = ChallengeCurriculumLibrary::record(slug, m_services.clock.now()))
-            templates.push_back(ChallengeProgressSnapshot::of(*record));
-
-    auto& context = m_services.memory.workingContext;
-    const bool isCleared = context.clearChallengePlanKeeping(activeID)
-        || context.clearChallengePlanMatching(others)
-        || context.clearPlansOfInactiveChallenges(templates, activeID);
-    if (isCleared) refreshLiveWorkingContext(Bar::Reveal);
-    return isCleared;
-}
-
-void CompanionProjects::refreshLiveWorkingContext(Bar bar)
-{
-    const auto plan = m_services.memory.workingContext.todoPlanDirective();
-    if (plan) {
-        m_services.bar.applyTodoPlanDirective(
-            *plan, bar == Bar::Reveal ? PlanOrigin::Live : PlanOrigin::RestoredForResume);
-        if (bar == Bar::Reveal) m_services.barWindows.show();
-    } else if (m_services.bar.state().onboardingPresentationKind
-        != AdaptiveBarOnboardingPresentationKind::FirstProjectHandoff) {
-        m_services.bar.applyTodoPlanDirective({.shouldHidePlan = true});
+    for (const Selection& earlier : m_services.recorder.placesOfSession()) {
+        if (!store.activeProject(earlier.projectID)
+            || !areStepsOf(store.planItemsForProject(earlier.projectID), plan.tasks))
+            continue;
+        goOnIn(earlier);
+        return true;
     }
+    return false;
+}
+
+void CompanionProjects::startPlan(const QString& title, PlanItems plan)
+{
+    const auto& project = m_services.memory.atWork.project();
+    if (project && !isChallenge(project)
+        && std::ranges::all_of(planAtWork(), isComplete, &Item::status))
+        return changePlanAtWork(plan);
+    goOnIn(addProject(
+        {.title = title, .sourceType = QuillfernProjectSourceType::Generated}, std::move(plan)));
+}
+
+// Without a new connection. What was said before stays where it was said.
+void CompanionProjects::goOnIn(const Selection& selection)
+{
+    if (!m_services.memory.atWork.isInSession()) return; // it is selected
+    m_services.memory.atWork.beginSession(selection);
+    m_services.recorder.goOnInProjectAtWork();
+}
+
+void CompanionProjects::presentPlan()
+{
+    m_services.bar.presentPlan();
+    if (m_services.memory.atWork.plan()) m_services.barWindows.show();
+}
+
+// Items
+
+PlanItems CompanionProjects::planAtWork() const
+{
+    const auto& project = m_services.memory.atWork.project();
+    return project ? m_services.memory.projects.planItemsForProject(project->id) : PlanItems();
+}
+
+void CompanionProjects::changePlanAtWork(const PlanItems& plan)
+{
+    const auto project = m_services.memory.atWork.project();
+    if (isChallenge(project))
+        finishChallengeSteps(plan);
+    else if (project && plan != planAtWork())
+        replacePlan(project->id, plan);
+}
+
+void CompanionProjects::replacePlan(QUuid projectID, const PlanItems& plan)
+{
+    auto& store = m_services.memory.projects;
+    const auto previous = store.planItemsForProject(projectID);
+    const auto updated = replacePlanItems(store, plan, projectID, m_services.clock.now());
+    recordPlanUpdate(projectID, previous);
+    m_services.storage.startProjectPlanSync(projectID, updated);
+}
+
+// The record of a challenge tells how far it is; its project follows.
+void CompanionProjects::finishChallengeSteps(const PlanItems& plan)
+{
+    ChallengeProgressUpdate update;
+    for (const Item& item : plan) {
+        if (!isComplete(item.status)) continue;
+        if (const auto step = item.metadata.find("challenge_step_id"); step != item.metadata.end())
+            update.completedStepIDs += step->second;
+        if (const auto checkpoint = item.metadata.find("challenge_checkpoint_id");
+            checkpoint != item.metadata.end())
+            update.completedCheckpointIDs += checkpoint->second;
+    }
+    auto& challenges = m_services.memory.challenges;
+    if (plan == planAtWork() || !challenges.activeChallenge()) return;
+    update.challengeID = challenges.activeChallenge()->challengeID;
+    challenges.updateProgress(update);
 }
 
 void CompanionProjects::applyChallengeProgressToProject(const ChallengeRecord& record)
@@ -166,15 +283,6 @@ void CompanionProjects::applyChallengeProgressToProject(const ChallengeRecord& r
     if (!updated) return;
     recordPlanUpdate(project->id, previous);
     m_services.storage.startProjectPlanSync(project->id, *updated);
-}
-
-void CompanionProjects::replacePlan(QUuid projectID, const PlanItems& plan)
-{
-    auto& store = m_services.memory.projects;
-    const auto previous = store.planItemsForProject(projectID);
-    const auto updated = replacePlanItems(store, plan, projectID, m_services.clock.now());
-    recordPlanUpdate(projectID, previous);
-    m_services.storage.startProjectPlanSync(projectID, updated);
 }
 
 void CompanionProjects::recordPlanUpdate(QUuid projectID, const PlanItems& previous)

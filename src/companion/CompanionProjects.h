@@ -3,11 +3,12 @@
 #include "SessionRecorder.h"
 #include "bar/control/AdaptiveBarManager.h"
 #include "bar/control/AdaptiveBarWindowManager.h"
+#include "projects/PlanSteps.h"
 
-// Makes and deletes the user's projects, and keeps in step what is known of a plan: the items of
-// its project, the working plan, and what the bar shows. Everything is stored, too.
-//
-// Follows by itself the challenges and what the storage loads.
+// Makes, changes and deletes the user's projects, and stores that, too. A plan has three ways in:
+// an answer of the backend changes it or brings a new one, the live model shows one, and a
+// challenge goes on. A new plan never takes the place of one that is still to do: it gets a project
+// of its own, which is at work from then on.
 class CompanionProjects {
 public:
     struct Services {
@@ -15,11 +16,10 @@ public:
         CompanionStorage& storage;
         AdaptiveBarManager& bar;
         AdaptiveBarWindowManager& barWindows;
-        const SessionRecorder& recorder;
+        SessionRecorder& recorder;
         const Clock& clock;
     };
-    using PlanItems = std::vector<QuillfernProjectPlanItem>;
-    using Bar = StorageCallbacks::Bar;
+    using Selection = QuillfernProjectSelection;
 
     explicit CompanionProjects(Services services);
 
@@ -27,37 +27,49 @@ public:
     std::function<void(QUuid id)> onProjectDeleted = [](QUuid) { };
 
     // With its first session, both selected.
-    QuillfernProjectSelection addProject(
-        const QuillfernProjectDetails& details, PlanItems plan = {});
+    Selection addProject(const QuillfernProjectDetails& details, PlanItems plan = {});
     // The same, but takes the active project that was made from the same source, if there is one,
     // and gives it the details. Its plan stays where none is given.
-    QuillfernProjectSelection addOrUpdateProject(
+    Selection addOrUpdateProject(
         const QuillfernProjectDetails& details, const std::optional<PlanItems>& plan = {});
+    // For a plan that the user has had drawn up. A project from the same source goes on, unless its
+    // plan is another one and still to do.
+    Selection addPlannedProject(
+        const QuillfernProjectDetails& details, const QuillfernWorkingPlanPatch& plan);
     void deleteProject(QUuid id);
     void deleteAllProjects();
 
-    // Records a question with its answer, and what the backend made of them. Shows the plan, and
-    // puts it into the selected project when there is a patch for it.
+    // Where something belongs that the user does now. Without any project there is one afterwards,
+    // unless a session runs whose project was deleted.
+    std::optional<Selection> placeForWork(const QString& title);
+    // Replaces those of the project at work.
+    void instruct(const QString& text);
+    void setInstructions(QUuid projectID, const SessionInstructions& instructions);
+
+    // Records a question with its answer, and what the backend made of them.
     void applyTurn(const QString& question, const QString& answer,
         const std::optional<QuillfernWorkingContextPatch>& contextPatch,
-        const std::optional<QuillfernWorkingPlanPatch>& planPatch, ChallengeSource challengeSource);
-    // The live model shows a plan, or hides it.
-    void handleLiveTodoPlanDirective(const GeminiLiveTodoPlanDirective& directive);
-
-    // Makes the selected project's plan the working plan. There is none afterwards when the project
-    // has none, or belongs to a challenge that the user isn't doing.
-    void restoreProjectPlan();
-    // Drops a working plan that belongs to a challenge that the user isn't doing. Tells whether
-    // there was one.
-    bool applyActiveChallengePlanToWorkingContext();
-    // Has the bar show the working plan.
-    void refreshLiveWorkingContext(Bar bar);
+        const std::optional<QuillfernWorkingPlanPatch>& planPatch,
+        std::optional<PlanPurpose> purpose = {});
+    // The live model shows a plan: how far it is, or a new one where that is allowed.
+    enum class NewPlans { Accept, Ignore };
+    void showPlan(const GeminiLiveTodoPlan& plan, NewPlans newPlans);
 
 private:
-    void applyChallengeProgressToProject(const ChallengeRecord& record);
-    void keepLivePlan();
+    void applyPatch(const QuillfernWorkingPlanPatch& patch, std::optional<PlanPurpose> purpose);
+    bool isPlanAtWork(const GeminiLiveTodoPlan& plan) const;
+    bool returnToPlan(const GeminiLiveTodoPlan& plan);
+    void startPlan(const QString& title, PlanItems plan);
+    void goOnIn(const Selection& selection);
+    void presentPlan();
+
+    PlanItems planAtWork() const;
+    void changePlanAtWork(const PlanItems& plan);
     void replacePlan(QUuid projectID, const PlanItems& plan);
+    void finishChallengeSteps(const PlanItems& plan);
+    void applyChallengeProgressToProject(const ChallengeRecord& record);
     void recordPlanUpdate(QUuid projectID, const PlanItems& previous);
 
     const Services m_services;
+    PlanItems m_deletedPlan; // of the session's project: the model may still go on with it
 };

@@ -8,12 +8,16 @@ CompanionStorage::CompanionStorage(AccountStorage::Services services, CompanionM
     : m_services(std::move(services))
     , m_memory(memory)
     , m_snapshots(memory, callbacks)
-    , m_challenges(memory.challenges, callbacks)
+    , m_challenges(memory.challenges)
     , m_bootstrap(memory, callbacks, m_challenges, m_snapshots, m_services.clock)
 {
-    m_memory.workingContext.onSnapshotChanged = [this](const auto&) {
+    const auto syncWorkingContext = [this] {
         if (m_account) m_snapshots.syncWorkingContext(*m_account);
     };
+    m_memory.workingContext.onSnapshotChanged = syncWorkingContext;
+    const auto syncWork = [syncWorkingContext](const auto&) { syncWorkingContext(); };
+    m_workChanges = {m_memory.atWork.project.observeChanges(syncWork),
+        m_memory.atWork.plan.observeChanges(syncWork)};
     m_memory.userProfile.onSnapshotChanged = [this](const auto&) {
         if (m_account) m_snapshots.syncUserProfile(*m_account);
     };

@@ -99,4 +99,5 @@ private:
     std::list<FormerAccount> m_formerAccounts;
     StorageBootstrap m_bootstrap;
     TaskQueue m_messageLoads;
+    std::vector<Observation> m_workChanges; // part of the working context
 };

@@ -92,7 +92,7 @@ void DelegatedThinking::finish(const Request& request, const ProjectPlanResult& 
     if (!work.isCurrent(request.id)) return cancelLiveDelegatedDeepThinkingTask();
 
     const auto summary =
-        std::visit([&](const auto& value) { return apply(value, request.questionText); }, result);
+        std::visit([&](const auto& value) { return apply(value, request); }, result);
     m_request = std::nullopt;
     m_services.bar.clearDeepThinkingProgress(progressKind(request));
     qInfo("ℹ️ Live delegated deep thinking succeeded %s source_count=%d",
@@ -132,36 +132,33 @@ QString DelegatedThinking::deepThinkingBackgroundText(const Request& request) co
 }
 
 DelegatedThinking::Summary DelegatedThinking::apply(
-    const ProjectPlanAnswer& result, const QString& question)
+    const ProjectPlanAnswer& result, const Request& request)
 {
     const bool hasAnswer = !result.answerText.trimmed().isEmpty();
     const bool hasDetail = !result.detailText.trimmed().isEmpty();
     const QString answer =
         firstCharacters((hasAnswer ? result.answerText : result.detailText).trimmed(), 900);
-    m_services.memory.workingContext.applyTurn(question, answer,
-        deepThinkingAnswerContextPatch(result.contextPatch, answer, result.verification),
-        std::nullopt, ChallengeSource::Kept);
+    m_services.projects.applyTurn(request.questionText, answer,
+        deepThinkingAnswerContextPatch(result.contextPatch, answer, result.verification), {});
     return {answer,
         deepThinkingAnswerDetailText(hasDetail ? result.detailText : answer, result.verification),
         result.model, sourceCount(result.verification)};
 }
 
 DelegatedThinking::Summary DelegatedThinking::apply(
-    const ProjectPlanWorkingPlan& result, const QString& question)
+    const ProjectPlanWorkingPlan& result, const Request& request)
 {
     const auto& plan = result.planPatch;
     const QString answer = localizedFormat(
         "Created a detailed plan with %d steps.", {QString::number(plan.steps.size())});
-    m_services.projects.applyTurn(question, answer,
-        verifiedContextPatch(result.contextPatch, result.verification), plan,
-        ChallengeSource::Dropped);
-    m_services.barWindows.show();
+    m_services.projects.applyTurn(request.questionText, answer,
+        verifiedContextPatch(result.contextPatch, result.verification), plan, request.planPurpose);
     return {planAnswerText(plan), planDetailText(plan, result.verification), result.model,
         sourceCount(result.verification), true};
 }
 
 DelegatedThinking::Summary DelegatedThinking::apply(
-    const ProjectPlanGuidedProject& result, const QString& question)
+    const ProjectPlanGuidedProject& result, const Request& request)
 {
     m_services.memory.userProfile.mergeFacts(
         result.profileFactsDelta, UserProfileProvenance::Intake);
@@ -169,11 +166,11 @@ DelegatedThinking::Summary DelegatedThinking::apply(
     if (!context.summaryText) context.summaryText = result.sessionTemplate.summary;
     return apply(
         ProjectPlanWorkingPlan{result.model, result.planPatch, context, result.verification},
-        question);
+        request);
 }
 
 DelegatedThinking::Summary DelegatedThinking::apply(
-    const ProjectPlanChallenge& result, const QString&)
+    const ProjectPlanChallenge& result, const Request&)
 {
     m_services.memory.userProfile.mergeFacts(
         result.profileFactsDelta, UserProfileProvenance::Intake);
@@ -183,7 +180,7 @@ DelegatedThinking::Summary DelegatedThinking::apply(
 }
 
 DelegatedThinking::Summary DelegatedThinking::apply(
-    const ProjectPlanClarification& result, const QString&)
+    const ProjectPlanClarification& result, const Request&)
 {
     const QString question = result.questions.empty()
         ? localized("I need one more detail before I can make a good plan.")

@@ -38,11 +38,14 @@ private:
     QString deepThinkingBackgroundText(const GeminiLiveDeepThinkingRequest& request) const;
 
     // These keep what is useful of a result, but make no project.
-    Summary apply(const ProjectPlanAnswer& result, const QString& question);
-    Summary apply(const ProjectPlanWorkingPlan& result, const QString& question);
-    Summary apply(const ProjectPlanGuidedProject& result, const QString& question);
-    Summary apply(const ProjectPlanChallenge& result, const QString& question);
-    Summary apply(const ProjectPlanClarification& result, const QString& question);
+    Summary apply(const ProjectPlanAnswer& result, const GeminiLiveDeepThinkingRequest& request);
+    Summary apply(
+        const ProjectPlanWorkingPlan& result, const GeminiLiveDeepThinkingRequest& request);
+    Summary apply(
+        const ProjectPlanGuidedProject& result, const GeminiLiveDeepThinkingRequest& request);
+    Summary apply(const ProjectPlanChallenge& result, const GeminiLiveDeepThinkingRequest& request);
+    Summary apply(
+        const ProjectPlanClarification& result, const GeminiLiveDeepThinkingRequest& request);
 
     static QString resultText(const QString& question, const Summary& summary);
 

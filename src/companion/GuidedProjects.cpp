@@ -5,6 +5,7 @@
 #include "base/Failure.h"
 #include "base/Localized.h"
 #include "challenges/ChallengeCurriculumLibrary.h"
+#include "projects/ProjectContext.h"
 
 using ImportError = SessionInstructionTemplateImportError;
 
@@ -55,6 +56,13 @@ GuidedProjects::GuidedProjects(Services services) : m_services(std::move(service
 {
     m_services.state.hasCompletedOnboarding.set(
         m_services.settings.flag(UserDefaultsKeyCatalog::hasCompletedGeminiLiveOnboarding));
+    m_services.storage.callbacks.onProjectsLoaded = [this] { adoptOlderInstructions(); };
+    m_workChanges = m_services.memory.atWork.project.observeLater([this](const auto& project) {
+        const auto id = project ? std::optional(project->id) : std::nullopt;
+        if (std::exchange(m_lastProjectID, id) == id || !id) return;
+        m_missingInstructions.start(
+            [this, id](std::stop_token stop) { return loadMissingInstructions(*id, stop); });
+    });
 }
 
 void GuidedProjects::startChallengeFromURL(const QUrl& url)
@@ -87,7 +95,10 @@ void GuidedProjects::openChallenge(const ChallengeLink& link)
     if (!challenge)
         return warnOfChallengeLink("curriculum library has no record for \"" + link.slug + "\"");
 
-    if (!isResumed) {
+    auto place = isResumed ? m_services.memory.projects.selectExistingProject(
+                                 QuillfernProjectSourceType::ChallengeTemplate, challenge->id)
+                           : std::nullopt;
+    if (!place) {
         auto plan = challengePlanItems(*challenge, now);
         std::erase_if(plan, [](const QuillfernProjectPlanItem& item) {
             return item.kind != QuillfernProjectPlanItemKind::Milestone;
@@ -96,11 +107,10 @@ void GuidedProjects::openChallenge(const ChallengeLink& link)
             .sourceType = QuillfernProjectSourceType::ChallengeTemplate,
             .sourceSlug = challenge->id};
         if (link.launchID) details.context["launch_id"] = *link.launchID;
-        m_services.projects.addOrUpdateProject(details, plan);
+        place = m_services.projects.addOrUpdateProject(details, plan);
     }
     challenges.startChallenge(*challenge);
-    m_services.liveMode.startLiveMode(LiveMode::WhenRunning::Restart,
-        isResumed ? LiveStartPlanMode::KeepCurrentPlan : LiveStartPlanMode::RestoreProjectPlan);
+    m_services.liveMode.startLiveMode(LiveMode::WhenRunning::Restart, place);
     Q_EMIT m_services.notifications.quillfernDismissPanel();
     logChallengeLink((isResumed ? "resumed" : "started") + (" challenge \"" + link.slug)
         + "\" (launchID=" + link.launchID.value_or("nil") + ").");
@@ -111,6 +121,8 @@ void GuidedProjects::importSessionInstructionTemplate(const QUrl& url)
     try {
         const GuidedProjectLink link = parseGuidedProjectLink(url);
         m_importLaunchID = std::nullopt;
+        m_importUserID = m_services.account.isGoogleSignedIn() ? m_services.account.storedUserID()
+                                                               : std::nullopt;
         setImportState(TemplateImportLoading{link.slug});
         m_services.events.trackEvent(
             "project_template_import_started", eventProperties(link.slug, link.launchID));
@@ -149,7 +161,7 @@ void GuidedProjects::applySessionInstructionTemplateImport()
     if (!selection)
         return setImportState(
             TemplateImportFailure{"quillfern could not save this guided project."});
-    m_services.liveMode.restartLiveSessionIfRunning(selection);
+    m_services.liveMode.moveLiveSessionIfRunning(*selection);
     setImportState({});
 }
 
@@ -189,9 +201,10 @@ std::optional<QuillfernProjectSelection> GuidedProjects::applySessionInstruction
         .summary = valid.summary,
         .sourceType = QuillfernProjectSourceType::GuidedTemplate,
         .sourceSlug = valid.slug,
-        .context = {{"template_updated_at", valid.updatedAt}}});
-    m_services.session.settings().applySessionContext(valid.sessionInstructions, valid.workflowID,
-        {.name = valid.name, .summary = valid.summary, .slug = valid.slug, .launchID = launchID});
+        .context = withInstructions({{"template_updated_at", valid.updatedAt}},
+            {.text = valid.sessionInstructions,
+                .workflowID = valid.workflowID,
+                .guide = SessionInstructions::Guide{.launchID = launchID}})});
     m_services.events.trackEvent("project_template_applied", eventProperties(valid, launchID));
     return selection;
 }
@@ -220,8 +233,8 @@ void GuidedProjects::startFreeformOnboardingFirstProject()
 {
     m_services.projects.addProject({.title = localized("First project"),
         .summary = localized("A freeform first Quillfern project."),
-        .context = {{"onboarding_starter_id", "freeform"}}});
-    m_services.session.settings().applySessionContext(freeformInstructions);
+        .context = withInstructions(
+            {{"onboarding_starter_id", "freeform"}}, {.text = freeformInstructions})});
     m_services.events.trackEvent("onboarding_first_project_selected", {{"starter_id", "freeform"}});
 }
 
@@ -243,10 +256,62 @@ void GuidedProjects::hideAdaptiveBarForOnboarding()
     m_services.barWindows.hide();
 }
 
+void GuidedProjects::adoptOlderInstructions()
+{
+    Settings& settings = m_services.settings;
+    const QString text = settings.text(UserDefaultsKeyCatalog::geminiLiveSessionContextText);
+    const QString slug = settings.text(UserDefaultsKeyCatalog::geminiLiveSessionSourceTemplateSlug);
+    const auto workflow = valueNamed<GeminiLiveSessionWorkflowID>(
+        settings.text(UserDefaultsKeyCatalog::geminiLiveSessionWorkflowID));
+    forgetOlderInstructions();
+    if (text.trimmed().isEmpty()) return;
+    const auto guided = m_services.memory.projects.activeProjectFrom(
+        QuillfernProjectSourceType::GuidedTemplate, slug);
+    const auto place = guided ? std::nullopt : m_services.projects.placeForWork({});
+    if (guided || place)
+        m_services.projects.setInstructions(
+            guided ? guided->id : place->projectID, {.text = text, .workflowID = workflow});
+}
+
+void GuidedProjects::forgetOlderInstructions()
+{
+    using namespace UserDefaultsKeyCatalog;
+    for (const QString& key : {geminiLiveSessionContextText, geminiLiveSessionWorkflowID,
+             geminiLiveSessionSourceTemplateName, geminiLiveSessionSourceTemplateSummary,
+             geminiLiveSessionSourceTemplateSlug})
+        m_services.settings.remove(key);
+}
+
+Task<> GuidedProjects::loadMissingInstructions(QUuid projectID, std::stop_token stop)
+{
+    const QuillfernProjectStore& projects = m_services.memory.projects;
+    const auto isMissing = [&] {
+        const auto project = projects.activeProject(projectID);
+        return project && project->sourceType == QuillfernProjectSourceType::GuidedTemplate
+            && project->sourceSlug && !hasKnownInstructions(*project);
+    };
+    if (!isMissing()) co_return;
+    const Deadline deadline(m_services.clock, std::chrono::seconds(5), stop);
+    try {
+        const auto guide = co_await fetchSessionInstructionTemplate(
+            *projects.project(projectID)->sourceSlug, std::nullopt, deadline.token());
+        if (isMissing())
+            m_services.projects.setInstructions(
+                projectID, {.text = guide.sessionInstructions, .workflowID = guide.workflowID});
+    } catch (const Cancelled&) {
+        if (!deadline.hasPassed()) throw;
+    } catch (const std::exception&) {
+        // The site doesn't have it, or can't be reached: next time it is asked again.
+    }
+}
+
 void GuidedProjects::forgetUser()
 {
     m_challengeLink.cancel();
-    dismissSessionInstructionTemplateImport();
+    m_missingInstructions.cancel();
+    forgetOlderInstructions();
+    // What somebody opened before they signed in is for who signs in.
+    if (m_importUserID) dismissSessionInstructionTemplateImport();
 }
 
 void GuidedProjects::setImportState(SessionInstructionTemplateImportState state)

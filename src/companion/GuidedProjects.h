@@ -12,8 +12,8 @@ public:
     struct Services {
         CompanionState& state;
         CompanionMemory& memory;
-        const CompanionStorage& storage;
-        LiveSessionManager& session;
+        CompanionStorage& storage;
+        const BetaAccessManager& account;
         AdaptiveBarManager& bar;
         AdaptiveBarWindowManager& barWindows;
         CompanionProjects& projects;
@@ -45,9 +45,15 @@ public:
     void completeOnboarding();
     void hideAdaptiveBarForOnboarding();
 
+    // For guided projects of earlier versions, which have none stored: asks the web site.
+    Task<> loadMissingInstructions(QUuid projectID, std::stop_token stop);
+
     void forgetUser();
 
 private:
+    // Earlier versions had one text for all projects.
+    void adoptOlderInstructions();
+    void forgetOlderInstructions();
     void openChallenge(const ChallengeLink& link);
     Task<SessionInstructionTemplate> fetchSessionInstructionTemplate(
         QString slug, std::optional<QString> locale, std::stop_token stop) const;
@@ -58,7 +64,11 @@ private:
 
     const Services m_services;
     std::optional<QString> m_importLaunchID; // of the template that is ready
+    std::optional<QString> m_importUserID; // who opened its link; nobody when signed out
+    std::optional<QUuid> m_lastProjectID; // at work
+    Observation m_workChanges;
     TaskSlot m_import;
+    TaskSlot m_missingInstructions;
     TaskSlot m_challengeLink;
 };
 

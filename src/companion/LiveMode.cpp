@@ -1,108 +1,148 @@
 #include "LiveMode.h"
 
-#include "base/Localized.h"
-#include "projects/ProjectPlan.h"
+#include "projects/ProjectTitles.h"
 
-bool LiveMode::startLiveMode(WhenRunning whenRunning, LiveStartPlanMode planMode,
-    const std::optional<QuillfernProjectSelection>& madeForIt)
+using Selection = QuillfernProjectSelection;
+using Status = GeminiLiveSessionStatus;
+
+LiveMode::LiveMode(const Services& services)
+    : m_services(services)
+    , m_sessionEnds(services.session.state().status.observeLater(
+          [this](const auto&) { leaveEndedSession(); }))
+{
+}
+
+bool LiveMode::startLiveMode(WhenRunning whenRunning, const std::optional<Selection>& givenPlace)
 {
     if (!m_services.permissions.hasRequiredLivePermissions()) return false;
     const bool isRunning = m_services.session.state().isActive();
     if (isRunning && whenRunning == WhenRunning::Refuse) return false;
 
     QuillfernProjectStore& projects = m_services.memory.projects;
-    const bool hadProject = projects.selectedProjectID() || !projects.activeProjects().empty();
-    const auto selection = projects.ensureActiveSelection({}, {}, m_services.clock.now());
-    m_disposableProject =
-        madeForIt == selection || !hadProject ? std::optional(selection) : std::nullopt;
-    m_services.storage.syncProjectCreation(selection);
+    ProjectAtWork& atWork = m_services.memory.atWork;
+    const bool hadProject = !projects.activeProjects().empty();
+    const QDateTime now = m_services.clock.now();
+    auto place = givenPlace ? givenPlace : atWork.selection();
+    if (!place) place = projects.ensureActiveSelection({}, {}, now);
+    projects.recordSessionActivity(place->projectID, place->sessionID, now);
+    if (!hadProject) m_madeForSession = place->projectID;
 
     onStarting();
-    m_services.bar.clearScreenQuestionAnswerPreview();
-    showAdaptiveBar();
     if (!m_services.shortcuts.isPushToTalkAvailable())
         qWarning("⚠️ Gemini Live starting without hold-to-talk shortcuts - accessibility "
                  "permission required");
-    m_services.projects.applyActiveChallengePlanToWorkingContext();
-    applyLiveStartPlanMode(planMode);
-    m_services.projects.refreshLiveWorkingContext(CompanionProjects::Bar::Reveal);
-    presentSessionStartCardIfMinimized();
-
-    if (isRunning) {
-        restartLiveSessionIfRunning(selection);
-    } else {
-        m_services.recorder.setPendingSelection(selection);
-        m_services.session.start();
-    }
+    if (isRunning) m_services.session.restartSession();
+    atWork.beginSession(*place);
+    if (m_madeForSession != place->projectID) dropUntouchedProject();
+    m_isDisposable = m_madeForSession.has_value();
+    if (givenPlace) takeUpChallenge();
+    m_services.storage.syncProjectCreation(*place);
+    presentProjectAtWork();
+    if (!isRunning) m_services.session.start();
     return true;
 }
 
 void LiveMode::startQuickLiveMode()
 {
-    if (!m_services.permissions.hasRequiredLivePermissions()) return;
-    const auto selection = m_services.projects.addProject({.title = localized("Untitled project")});
-    m_services.session.settings().applySessionContext({});
-    if (!startLiveMode(WhenRunning::Refuse, LiveStartPlanMode::FreshUnlessPlanned, selection))
-        m_disposableProject = std::nullopt;
+    if (!m_services.permissions.hasRequiredLivePermissions()
+        || m_services.session.state().isActive())
+        return;
+    // After a start that has failed there is an empty project already.
+    const auto& atWork = m_services.memory.atWork;
+    auto place = atWork.selection();
+    if (!place || place->projectID != m_madeForSession || !isUntouched(place->projectID)) {
+        place = m_services.projects.addProject({.title = defaultProjectTitle()});
+        m_madeForSession = place->projectID;
+    }
+    startLiveMode(WhenRunning::Refuse, place);
 }
 
-void LiveMode::applyLiveStartPlanMode(LiveStartPlanMode mode)
-{
-    if (mode == LiveStartPlanMode::RestoreProjectPlan) m_services.projects.restoreProjectPlan();
-    if (mode != LiveStartPlanMode::FreshUnlessPlanned) return;
-    const QuillfernProjectStore& projects = m_services.memory.projects;
-    if (!projects.selectedProjectID()
-        || std::ranges::all_of(
-            projects.planItemsForProject(*projects.selectedProjectID()), isComplete))
-        m_services.memory.workingContext.clearPlanForFreshLiveSession();
-}
-
-void LiveMode::presentSessionStartCardIfMinimized()
-{
-    if (m_services.bar.state().content.mode != AdaptiveBarMode::Minimized) return;
-    m_services.bar.presentSessionStartCard(m_services.memory.projects.selectedProject(),
-        !m_services.session.state().sessionContextText().isEmpty());
-}
-
-void LiveMode::restartLiveSessionIfRunning(std::optional<QuillfernProjectSelection> selection)
+void LiveMode::moveLiveSessionIfRunning(const Selection& place)
 {
     if (!m_services.session.state().isActive()) return;
-    const QuillfernProjectStore& projects = m_services.memory.projects;
-    if (!selection && projects.selectedProjectID() && projects.selectedSessionID())
-        selection = {*projects.selectedProjectID(), *projects.selectedSessionID()};
-    m_services.recorder.setPendingSelection(selection);
     m_services.session.restartSession();
+    m_services.memory.atWork.beginSession(place);
+}
+
+// Who goes on with a challenge's project means the challenge.
+void LiveMode::takeUpChallenge()
+{
+    const auto& project = m_services.memory.atWork.project();
+    if (!project || project->sourceType != QuillfernProjectSourceType::ChallengeTemplate) return;
+    ChallengeMilestoneManager& challenges = m_services.memory.challenges;
+    const auto record = challenges.record(project->sourceSlug.value_or(QString()));
+    if (record && isCurrentWork(record->status) && !challenges.isCurrentChallenge(record->id))
+        challenges.startChallenge(*record);
+}
+
+void LiveMode::presentProjectAtWork()
+{
+    AdaptiveBarManager& bar = m_services.bar;
+    bar.clearScreenQuestionAnswerPreview();
+    showAdaptiveBar();
+    const auto& plan = m_services.memory.atWork.plan();
+    if (plan && plan->hasOpenTask())
+        bar.presentPlan();
+    else
+        bar.applyTodoPlanDirective({.shouldHidePlan = true});
+    if (bar.state().content.mode == AdaptiveBarMode::Minimized)
+        bar.presentSessionStartCard(m_services.memory.atWork.project());
 }
 
 void LiveMode::stopSession()
 {
     onStopping();
-    m_disposableProject = std::nullopt;
-    m_services.recorder.setPendingSelection(std::nullopt);
     m_services.session.stop();
+    leaveEndedSession();
     m_services.bar.resetToIdleMinimized();
+}
+
+void LiveMode::leaveEndedSession()
+{
+    const Status& status = m_services.session.state().status();
+    if (status != Status::Disconnected && status.kind != Status::Failed) return;
+    m_services.memory.atWork.endSession();
+    if (status == Status::Disconnected) dropUntouchedProject(); // else the user will try again
+}
+
+void LiveMode::dropUntouchedProject()
+{
+    const auto made = std::exchange(m_madeForSession, std::nullopt);
+    if (made && isUntouched(*made)) m_services.projects.deleteProject(*made);
+}
+
+// To be asked only of a project that this program has made: others may have messages that aren't
+// loaded.
+bool LiveMode::isUntouched(QUuid projectID) const
+{
+    const QuillfernProjectStore& projects = m_services.memory.projects;
+    const auto project = projects.activeProject(projectID);
+    const auto isOfProject = [&](const auto& record) { return record.projectID == projectID; };
+    return project && project->title == defaultProjectTitle() && project->context.empty()
+        && std::ranges::none_of(projects.messages(), isOfProject)
+        && std::ranges::none_of(projects.planItems(), isOfProject);
 }
 
 bool LiveMode::canDiscardSessionWithoutSummary() const
 {
     return m_services.account.isDeveloperAccount() && m_services.account.isDeveloperModeEnabled()
-        && m_disposableProject && m_services.session.state().isActive();
+        && m_isDisposable && m_madeForSession && m_services.session.state().isActive();
 }
 
 void LiveMode::discardSessionWithoutSummary()
 {
     if (!canDiscardSessionWithoutSummary()) return;
-    const QUuid projectID = std::exchange(m_disposableProject, std::nullopt)->projectID;
+    const QUuid projectID = *std::exchange(m_madeForSession, std::nullopt);
     onStopping();
     m_services.session.discardSession();
+    leaveEndedSession();
     m_services.bar.resetToIdleMinimized();
     m_services.projects.deleteProject(projectID);
 }
 
 void LiveMode::forgetProject(QUuid id)
 {
-    if (m_disposableProject && m_disposableProject->projectID == id)
-        m_disposableProject = std::nullopt;
+    if (m_madeForSession == id) m_madeForSession = std::nullopt;
 }
 
 void LiveMode::showAdaptiveBar(const std::optional<AdaptiveBarScreen>& centeredOn)

@@ -2,14 +2,6 @@
 
 #include "CompanionPermissions.h"
 #include "CompanionProjects.h"
-#include "SessionRecorder.h"
-
-// What a start does with the working plan.
-enum class LiveStartPlanMode {
-    FreshUnlessPlanned, // keeps it where the selected project's plan is still to do
-    KeepCurrentPlan,
-    RestoreProjectPlan // takes the selected project's
-};
 
 // Starts live sessions in a project, and ends them.
 class LiveMode {
@@ -23,42 +15,46 @@ public:
         AdaptiveBarManager& bar;
         AdaptiveBarWindowManager& barWindows;
         const CompanionPermissions& permissions;
-        SessionRecorder& recorder;
         CompanionProjects& projects;
         Clock& clock;
     };
-    explicit LiveMode(const Services& services) : m_services(services) { }
+    explicit LiveMode(const Services& services);
 
     // Called before a session starts, and before the user's session is stopped or discarded.
     std::function<void()> onStarting = [] { };
     std::function<void()> onStopping = [] { };
 
     enum class WhenRunning { Refuse, Restart };
-    // In the selected project. One that was made for this session alone is given as `madeForIt`.
-    // Tells whether a session starts.
+    // In the given project, else in the one at work. Tells whether a session starts.
     bool startLiveMode(WhenRunning whenRunning = WhenRunning::Refuse,
-        LiveStartPlanMode planMode = LiveStartPlanMode::FreshUnlessPlanned,
-        const std::optional<QuillfernProjectSelection>& madeForIt = {});
+        const std::optional<QuillfernProjectSelection>& place = {});
     // In a new project.
     void startQuickLiveMode();
-    // Without a selection, in the selected project.
-    void restartLiveSessionIfRunning(std::optional<QuillfernProjectSelection> selection = {});
+    // Takes a session that runs to the given project, by a new connection.
+    void moveLiveSessionIfRunning(const QuillfernProjectSelection& place);
     void stopSession();
+    // To be called when the session may have ended, so that its project stays at work. A project
+    // that was only made for it and in which nothing happened goes.
+    void leaveEndedSession();
+    void dropUntouchedProject();
 
     // For developers: ends the session and removes the project that was made for it.
     bool canDiscardSessionWithoutSummary() const;
     void discardSessionWithoutSummary();
-    void keepDisposableProject() { m_disposableProject = std::nullopt; }
+    void keepDisposableProject() { m_isDisposable = false; }
 
     void showAdaptiveBar(const std::optional<AdaptiveBarScreen>& centeredOn = {});
 
     void forgetProject(QUuid id);
-    void forgetUser() { m_disposableProject = std::nullopt; }
+    void forgetUser() { m_madeForSession = std::nullopt; }
 
 private:
-    void applyLiveStartPlanMode(LiveStartPlanMode mode);
-    void presentSessionStartCardIfMinimized();
+    void takeUpChallenge();
+    bool isUntouched(QUuid projectID) const;
+    void presentProjectAtWork();
 
     const Services m_services;
-    std::optional<QuillfernProjectSelection> m_disposableProject;
+    std::optional<QUuid> m_madeForSession; // the project that this session alone has made
+    bool m_isDisposable = false;
+    Observation m_sessionEnds;
 };

@@ -3,6 +3,7 @@
 #include "ChallengePlanItems.h"
 #include "ProjectPlanTexts.h"
 #include "base/Localized.h"
+#include "projects/ProjectContext.h"
 
 using Kind = ProjectPlanAppliedSummary::Kind;
 
@@ -87,15 +88,15 @@ ProjectPlanning::Summary ProjectPlanning::apply(
     } catch (const SessionInstructionTemplateImportError&) {
         return std::nullopt;
     }
-    m_services.session.settings().applySessionContext(guide.sessionInstructions, guide.workflowID,
-        {.name = guide.name, .summary = guide.summary, .slug = guide.slug});
     m_services.memory.userProfile.mergeFacts(
         result.profileFactsDelta, UserProfileProvenance::Intake);
     return applyPlan(Kind::GuidedProject, result,
         {.title = guide.name,
             .summary = guide.summary,
             .sourceType = QuillfernProjectSourceType::GuidedTemplate,
-            .sourceSlug = guide.slug},
+            .sourceSlug = guide.slug,
+            .context = withInstructions(
+                {}, {.text = guide.sessionInstructions, .workflowID = guide.workflowID})},
         goal);
 }
 
@@ -103,22 +104,17 @@ template <typename Result>
 ProjectPlanning::Summary ProjectPlanning::applyPlan(
     Kind kind, const Result& result, QuillfernProjectDetails details, const QString& goal)
 {
-    const auto& store = m_services.memory.projects;
-    const auto previousID = store.selectedProjectID();
-    details.context = verificationContext(result.verification);
-    const auto selection = m_services.projects.addOrUpdateProject(details);
-    // Else the new project's plan would begin as a change of the old one's.
-    if (previousID != selection.projectID)
-        m_services.memory.workingContext.replaceActivePlan(std::nullopt);
+    details.context.merge(verificationContext(result.verification));
+    const auto place = m_services.projects.addPlannedProject(details, result.planPatch);
+    goOnIn(place);
 
     const int stepCount = int(result.planPatch.steps.size());
     const QString answer =
         localizedFormat("Created a project plan with %d steps.", {QString::number(stepCount)});
-    m_services.projects.applyTurn(goal, answer,
-        verifiedContextPatch(result.contextPatch, result.verification), result.planPatch,
-        ChallengeSource::Dropped);
-    goOnInSelectedProject();
-    return {{kind, store.selectedProject()->title, stepCount, result.verification}};
+    m_services.projects.applyTurn(
+        goal, answer, verifiedContextPatch(result.contextPatch, result.verification), {});
+    return {{kind, m_services.memory.projects.project(place.projectID)->title, stepCount,
+        result.verification}};
 }
 
 ProjectPlanning::Summary ProjectPlanning::apply(const ProjectPlanChallenge& result, const QString&)
@@ -127,7 +123,7 @@ ProjectPlanning::Summary ProjectPlanning::apply(const ProjectPlanChallenge& resu
     ChallengeRecord challenge = result.challenge;
     m_services.memory.userProfile.mergeFacts(
         result.profileFactsDelta, UserProfileProvenance::Intake);
-    m_services.projects.addOrUpdateProject(
+    const auto place = m_services.projects.addOrUpdateProject(
         {.title = challenge.title,
             .sourceType = QuillfernProjectSourceType::ChallengeTemplate,
             .sourceSlug = challenge.id,
@@ -135,14 +131,14 @@ ProjectPlanning::Summary ProjectPlanning::apply(const ProjectPlanChallenge& resu
         challengePlanItems(challenge, now));
     challenge.createdAt = challenge.updatedAt = now;
     m_services.memory.challenges.startChallenge(challenge);
-    m_services.projects.applyActiveChallengePlanToWorkingContext();
-    goOnInSelectedProject();
-    return {{Kind::Challenge, m_services.memory.projects.selectedProject()->title,
+    goOnIn(place);
+    return {{Kind::Challenge, m_services.memory.projects.project(place.projectID)->title,
         int(challenge.milestones.size()), result.verification}};
 }
 
-void ProjectPlanning::goOnInSelectedProject()
+void ProjectPlanning::goOnIn(const QuillfernProjectSelection& place)
 {
-    m_services.liveMode.restartLiveSessionIfRunning();
+    m_services.liveMode.moveLiveSessionIfRunning(place);
+    m_services.bar.presentPlan();
     m_services.barWindows.show();
 }

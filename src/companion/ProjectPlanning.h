@@ -11,6 +11,7 @@ public:
         const Backend& backend;
         CompanionMemory& memory;
         LiveSessionManager& session;
+        AdaptiveBarManager& bar;
         AdaptiveBarWindowManager& barWindows;
         CompanionProjects& projects;
         LiveMode& liveMode;
@@ -50,7 +51,7 @@ private:
     template <typename Result>
     Summary applyPlan(ProjectPlanAppliedSummary::Kind kind, const Result& result,
         QuillfernProjectDetails details, const QString& goal);
-    void goOnInSelectedProject();
+    void goOnIn(const QuillfernProjectSelection& place);
 
     template <typename Result>
     Task<Result> ask(

@@ -117,20 +117,18 @@ void ScreenQuestions::startScreenQuestionThread()
     if (isLoading(m_services.state.screenAnalysisState())) forgetAnswer();
 
     QuillfernProjectStore& projects = m_services.memory.projects;
-    const bool hadProject = projects.selectedProjectID() || !projects.activeProjects().empty();
+    const bool hadProject = !projects.activeProjects().empty();
     const QString title = localized("Quick Questions");
-    const QDateTime now = m_services.clock.now();
-    auto selection = projects.ensureActiveSelection(title, title, now);
-    m_services.storage.syncProjectCreation(selection);
-    const auto created =
-        hadProject ? projects.createSession(selection.projectID, title, now) : std::nullopt;
-    if (created) {
-        selection.sessionID = created->id;
-        m_services.storage.syncProjectCreation(selection);
+    auto place = m_services.projects.placeForWork(title);
+    if (place && hadProject) {
+        place->sessionID =
+            projects.createSession(place->projectID, title, m_services.clock.now())->id;
+        m_services.storage.syncProjectCreation(*place);
     }
-    const auto session = projects.selectedSession();
-    m_services.memory.screenQuestions.selectThread(
-        selection.sessionID, session ? std::optional(session->title) : std::nullopt);
+    if (place)
+        m_services.memory.screenQuestions.selectThread(place->sessionID, title);
+    else
+        m_services.memory.screenQuestions.selectThread(std::nullopt, std::nullopt);
     m_services.bar.clearScreenQuestionAnswerPreview();
 }
 
@@ -156,17 +154,28 @@ void ScreenQuestions::continueScreenQuestionThread(QUuid threadID)
         {{"action", "screen_question_thread_continued"}, {"source", "settings"}});
 }
 
-// The active thread, else the selected session, the thread of the plan that is worked on, the
-// thread of the last 45 minutes, or a new one.
+// The active thread unless it belongs to another project, else the session at work, the thread of
+// the last 45 minutes, or a new one.
 ScreenQuestions::Thread ScreenQuestions::assignThread(const QString& question)
 {
     ScreenQuestionHistory& history = m_services.memory.screenQuestions;
     const auto groups = ScreenQuestionHistoryStore::threadGroups(history.entries());
     const auto planTitle = workingPlanThreadTitle();
     const auto titleOfQuestion = ScreenQuestionHistoryEntry::threadTitle({}, question);
+    const auto place = m_services.memory.atWork.selection();
+    const auto sessionWithID = [&](QUuid id) -> std::optional<QuillfernProjectSession> {
+        const auto& sessions = m_services.memory.projects.sessions();
+        const auto found = std::ranges::find(sessions, id, &QuillfernProjectSession::id);
+        return found == sessions.end() ? std::nullopt : std::optional(*found);
+    };
+    const auto isElsewhere = [&](QUuid threadID) {
+        const auto session = sessionWithID(threadID);
+        return session && place && session->projectID != place->projectID;
+    };
 
     const auto choose = [&]() -> Thread {
-        if (const auto& active = m_services.state.activeScreenQuestionThreadID()) {
+        if (const auto& active = m_services.state.activeScreenQuestionThreadID();
+            active && !isElsewhere(*active)) {
             if (const auto& title = m_services.state.activeScreenQuestionThreadTitle())
                 return {*active, *title};
             if (planTitle) return {*active, *planTitle};
@@ -174,15 +183,8 @@ ScreenQuestions::Thread ScreenQuestions::assignThread(const QString& question)
                 std::ranges::find(groups, *active, &ScreenQuestionHistoryThreadGroup::id);
             return {*active, group == groups.end() ? titleOfQuestion : group->titleText};
         }
-        if (const auto session = m_services.memory.projects.selectedSession())
+        if (const auto session = place ? sessionWithID(place->sessionID) : std::nullopt)
             return {session->id, session->title};
-        if (planTitle) {
-            const auto group = std::ranges::find_if(groups, [&](const auto& group) {
-                return group.titleText.compare(*planTitle, Qt::CaseInsensitive) == 0;
-            });
-            if (group != groups.end()) return {group->id, group->titleText};
-            return {QUuid::createUuid(), *planTitle};
-        }
         if (!groups.empty()
             && groups.front().latestAskedAt().addDuration(45min) >= m_services.clock.now())
             return {groups.front().id, groups.front().titleText};
@@ -195,7 +197,7 @@ ScreenQuestions::Thread ScreenQuestions::assignThread(const QString& question)
 
 std::optional<QString> ScreenQuestions::workingPlanThreadTitle() const
 {
-    const auto& plan = m_services.memory.workingContext.currentSnapshot().activePlan;
+    const auto& plan = m_services.memory.atWork.plan();
     return plan ? normalizedSingleLineText(plan->titleText, 80) : std::nullopt;
 }
 
@@ -268,13 +270,8 @@ void ScreenQuestions::finish(const Run& run, const GeminiContextTurnResult& resu
             {"latency_profile", run.usesResponsiveProfile ? "responsive" : "accurate"},
             {"trigger", toJson(triggerOf(requestID))}});
 
-    if (result.planPatch) {
-        // The plan is kept in a project: who has none yet gets one.
-        const QString title = result.planPatch->titleText.value_or(run.thread.titleText);
-        m_services.memory.projects.ensureActiveSelection(title, title, m_services.clock.now());
-    }
-    m_services.projects.applyTurn(run.questionText, answer.answerText, result.contextPatch,
-        result.planPatch, ChallengeSource::Kept);
+    m_services.projects.applyTurn(
+        run.questionText, answer.answerText, result.contextPatch, result.planPatch);
     const Thread thread = refreshed(run.thread);
     fileEntry({.id = QUuid::createUuid(),
         .workThreadID = thread.id,
@@ -317,23 +314,23 @@ void ScreenQuestions::fail(const Run& run, const std::exception& error)
         "closely and ask them to zoom in or try again.");
 }
 
-// The question with its answer also goes into the selected session, whatever its thread.
+// The question with its answer also goes into the session at work, whatever its thread.
 void ScreenQuestions::fileEntry(const ScreenQuestionHistoryEntry& entry)
 {
     m_services.memory.screenQuestions.add(entry);
     m_services.storage.syncScreenQuestionHistory(entry);
 
     QuillfernProjectStore& projects = m_services.memory.projects;
-    const auto selection =
-        projects.ensureActiveSelection(entry.workThreadTitle, entry.workThreadTitle, entry.askedAt);
+    const auto place = m_services.projects.placeForWork(entry.workThreadTitle);
+    if (!place) return;
     QuillfernProjectMessage question{.id = QUuid::createUuid(),
-        .projectID = selection.projectID,
-        .sessionID = selection.sessionID,
+        .projectID = place->projectID,
+        .sessionID = place->sessionID,
         .role = QuillfernProjectMessageRole::User,
         .kind = QuillfernProjectMessageKind::ScreenQuestion,
         .text = firstCharacters(entry.questionText.trimmed(), 16000),
         .metadata = normalizedMetadata({{"confidence", nameOf(entry.confidence)}}),
-        .sequence = projects.nextMessageSequence(selection.sessionID),
+        .sequence = projects.nextMessageSequence(place->sessionID),
         .createdAt = entry.askedAt,
         .updatedAt = entry.askedAt};
     QuillfernProjectMessage answer = question;
@@ -348,9 +345,8 @@ void ScreenQuestions::fileEntry(const ScreenQuestionHistoryEntry& entry)
     answer.metadata = normalizedMetadata(answer.metadata);
     ++answer.sequence;
     projects.addMessages({question, answer});
-    projects.recordSessionActivity(selection.projectID, selection.sessionID, entry.askedAt);
-    m_services.storage.syncProjectMessages(
-        selection.projectID, selection.sessionID, {question, answer});
+    projects.recordSessionActivity(place->projectID, place->sessionID, entry.askedAt);
+    m_services.storage.syncProjectMessages(place->projectID, place->sessionID, {question, answer});
 }
 
 void ScreenQuestions::showProgress(const Run& run, Phase phase)

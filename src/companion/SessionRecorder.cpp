@@ -4,6 +4,8 @@
 #include "base/Text.h"
 #include "projects/ProjectLists.h"
 
+#include <ranges>
+
 namespace {
 
 QuillfernProjectMessage transcriptMessage(const GeminiLiveTranscriptEntry& line)
@@ -30,18 +32,11 @@ QuillfernProjectMessage summaryMessage(
 void SessionRecorder::handleProjectLiveRunEvent(const QString& name, const Json& properties)
 {
     if (name == "gemini_live_session_started") {
-        const auto pending = std::exchange(m_pending, std::nullopt);
-        QuillfernProjectStore& projects = m_services.memory.projects;
-        beginProjectLiveRun(
-            pending ? *pending : projects.ensureActiveSelection({}, {}, m_services.clock.now()));
-        return;
+        m_parts.clear();
+        return beginProjectLiveRun(0);
     }
     const bool hasFailed = name == "gemini_live_session_failed";
     if (!hasFailed && name != "gemini_live_session_ended") return;
-    if (!m_active) {
-        m_pending = std::nullopt;
-        return;
-    }
     const auto reason = properties.find("end_reason");
     endProjectLiveRun(reason != properties.end() && reason->is_string()
             ? fromJson<QString>(*reason)
@@ -49,80 +44,102 @@ void SessionRecorder::handleProjectLiveRunEvent(const QString& name, const Json&
         properties);
 }
 
-void SessionRecorder::beginProjectLiveRun(const QuillfernProjectSelection& selection)
+void SessionRecorder::goOnInProjectAtWork()
 {
-    if (m_active) return;
+    if (!m_isRunOpen && !m_services.session.isConnected()) return; // it begins there
+    endProjectLiveRun("project_changed", Json::object());
+    const auto& lastLine = m_services.session.fullSessionTranscript().lastEntry;
+    beginProjectLiveRun(lastLine ? lastLine->id + 1 : 0);
+}
+
+std::vector<QuillfernProjectSelection> SessionRecorder::placesOfSession() const
+{
+    std::vector<QuillfernProjectSelection> places;
+    if (m_isRunOpen)
+        for (const Part& part : m_parts | std::views::reverse | std::views::drop(1))
+            places.push_back(part.place);
+    return places;
+}
+
+void SessionRecorder::beginProjectLiveRun(qint64 firstLineID)
+{
+    const auto place = m_services.memory.atWork.selection();
+    if (!place) return;
     const QDateTime now = m_services.clock.now();
     const QuillfernLiveProvider provider = m_services.session.liveProvider();
     const QuillfernProjectLiveRun run{.id = QUuid::createUuid(),
-        .projectID = selection.projectID,
-        .sessionID = selection.sessionID,
+        .projectID = place->projectID,
+        .sessionID = place->sessionID,
         .provider = provider,
         .model = normalizedSingleLineText(resolvedModelName(provider), 120).value_or("unknown"),
         .startedAt = now,
         .createdAt = now,
         .updatedAt = now};
     m_services.memory.projects.addLiveRun(run);
-    m_services.memory.projects.recordSessionActivity(selection.projectID, selection.sessionID, now);
-    m_active = {run.id, selection};
-    m_lastCompleted = std::nullopt;
-    m_services.storage.syncProjectLiveRunStart(run, selection);
+    m_services.memory.projects.recordSessionActivity(place->projectID, place->sessionID, now);
+    m_parts.push_back({*place, run.id, firstLineID});
+    m_isRunOpen = true;
+    m_services.storage.syncProjectLiveRunStart(run, *place);
 }
 
 void SessionRecorder::endProjectLiveRun(const QString& endReason, const Json& properties)
 {
-    const Run run = *std::exchange(m_active, std::nullopt);
+    if (!std::exchange(m_isRunOpen, false)) return;
+    const Part& part = m_parts.back();
     const auto finished = m_services.memory.projects.finishLiveRun(
-        run.id, m_services.clock.now(), endReason, liveRunUsageMetrics(properties));
+        part.runID, m_services.clock.now(), endReason, liveRunUsageMetrics(properties));
     if (!finished) return; // its project was deleted
-    m_lastCompleted = run;
     m_services.storage.syncProjectLiveRunEnd(*finished);
-    m_services.storage.syncProjectCreation(run.selection); // with the time of this activity
+    m_services.storage.syncProjectCreation(part.place); // with the time of this activity
 }
 
 void SessionRecorder::handleSessionHistoryEntry(const GeminiLiveSessionHistoryEntry& entry)
 {
     if (!m_services.memory.sessionHistory.add(entry)) return;
     m_services.storage.syncSessionHistory(entry);
-    recordFinishedSessionInProject(entry);
+    recordFinishedSessionInProjects(entry);
 }
 
-void SessionRecorder::recordFinishedSessionInProject(const GeminiLiveSessionHistoryEntry& entry)
+void SessionRecorder::recordFinishedSessionInProjects(const GeminiLiveSessionHistoryEntry& entry)
 {
-    QuillfernProjectStore& projects = m_services.memory.projects;
-    const std::optional<Run> run = m_active ? m_active : m_lastCompleted;
-    m_lastCompleted = std::nullopt;
-    const QuillfernProjectSelection selection =
-        run ? run->selection : projects.ensureActiveSelection({}, {}, m_services.clock.now());
-    if (!projects.project(selection.projectID)) return; // deleted while the session ran
-
-    std::vector<QuillfernProjectMessage> messages;
-    for (const auto& line : entry.transcriptEntries) messages.push_back(transcriptMessage(line));
     const auto summary = entry.summary ? entry.summary->normalized() : std::nullopt;
-    if (summary) messages.push_back(summaryMessage(*summary, entry.endReason));
-    if (messages.empty()) return;
-
-    qint64 sequence = projects.nextMessageSequence(selection.sessionID);
-    for (QuillfernProjectMessage& message : messages) {
-        message.id = QUuid::createUuid();
-        message.projectID = selection.projectID;
-        message.sessionID = selection.sessionID;
-        message.text = firstCharacters(message.text.trimmed(), 16000);
-        message.metadata = normalizedMetadata(message.metadata);
-        if (run) message.liveRunID = run->id;
-        message.sequence = sequence++;
-        message.createdAt = message.updatedAt = entry.endedAt;
-    }
-    projects.addMessages(messages);
-    projects.recordSessionActivity(selection.projectID, selection.sessionID, entry.endedAt);
-    if (summary) {
-        if (const auto renamed =
-                projects.autoRenameIfNeeded(selection, summary->titleText, entry.endedAt)) {
+    for (std::size_t at = 0; at < m_parts.size(); ++at) {
+        const Part& part = m_parts[at];
+        const bool isLast = at + 1 == m_parts.size();
+        std::vector<QuillfernProjectMessage> messages;
+        for (const auto& line : entry.transcriptEntries)
+            if (line.id >= part.firstLineID && (isLast || line.id < m_parts[at + 1].firstLineID))
+                messages.push_back(transcriptMessage(line));
+        if (isLast && summary) messages.push_back(summaryMessage(*summary, entry.endReason));
+        recordPart(part, std::move(messages), entry.endedAt);
+        if (!isLast || !summary) continue;
+        if (const auto renamed = m_services.memory.projects.autoRenameIfNeeded(
+                part.place, summary->titleText, entry.endedAt)) {
             m_services.storage.syncProject(renamed->project);
             m_services.storage.syncProjectSession(renamed->session);
         }
     }
-    m_services.storage.syncProjectMessages(selection.projectID, selection.sessionID, messages);
+}
+
+void SessionRecorder::recordPart(
+    const Part& part, std::vector<QuillfernProjectMessage> messages, QDateTime time)
+{
+    QuillfernProjectStore& projects = m_services.memory.projects;
+    if (messages.empty() || !projects.project(part.place.projectID)) return;
+    qint64 sequence = projects.nextMessageSequence(part.place.sessionID);
+    for (QuillfernProjectMessage& message : messages) {
+        message.id = QUuid::createUuid();
+        message.projectID = part.place.projectID;
+        message.sessionID = part.place.sessionID;
+        message.text = firstCharacters(message.text.trimmed(), 16000);
+        message.metadata = normalizedMetadata(message.metadata);
+        message.liveRunID = part.runID;
+        message.sequence = sequence++;
+        message.createdAt = message.updatedAt = time;
+    }
+    projects.addMessages(messages);
+    projects.recordSessionActivity(part.place.projectID, part.place.sessionID, time);
+    m_services.storage.syncProjectMessages(part.place.projectID, part.place.sessionID, messages);
 }
 
 void SessionRecorder::deleteSessionHistoryEntry(QUuid id)
@@ -135,16 +152,4 @@ void SessionRecorder::clearSessionHistory()
 {
     m_services.memory.sessionHistory.clear();
     m_services.storage.syncSessionHistoryClearing();
-}
-
-void SessionRecorder::forgetProject(QUuid id)
-{
-    if (m_pending && m_pending->projectID == id) m_pending = std::nullopt;
-}
-
-void SessionRecorder::forgetUser()
-{
-    m_pending = std::nullopt;
-    m_active = std::nullopt;
-    m_lastCompleted = std::nullopt;
 }

@@ -3,8 +3,9 @@
 #include "CompanionStorage.h"
 #include "live/session/LiveSessionState.h"
 
-// Keeps what came of each live session: an entry of the session history, and in the project a live
-// run with the messages that were said.
+// Keeps what came of each live session: an entry of the session history, and in each project that
+// it ran in a live run with the messages that were said there. Of a deleted project nothing is
+// kept, and what is said then goes to the history alone.
 class SessionRecorder {
 public:
     struct Services {
@@ -15,42 +16,36 @@ public:
     };
     explicit SessionRecorder(const Services& services) : m_services(services) { }
 
-    // Where the next session belongs. Else it goes to the selected project.
-    void setPendingSelection(std::optional<QuillfernProjectSelection> selection)
-    {
-        m_pending = selection;
-    }
-
     // What the live session reports, in its order: the entry of a session may come while its run is
     // open or after it has ended.
     void handleProjectLiveRunEvent(const QString& name, const Json& properties);
     void handleSessionHistoryEntry(const GeminiLiveSessionHistoryEntry& entry);
 
-    // None while no session runs.
-    std::optional<QUuid> projectOfSession() const
-    {
-        return m_active ? std::optional(m_active->selection.projectID) : std::nullopt;
-    }
+    // For a session that has left its project: what is said from now on belongs to the new one.
+    void goOnInProjectAtWork();
+    // Where the session was before, the latest first.
+    std::vector<QuillfernProjectSelection> placesOfSession() const;
 
     void deleteSessionHistoryEntry(QUuid id);
     void clearSessionHistory();
 
-    // A session that runs in it goes on; what it says is kept in the history alone.
-    void forgetProject(QUuid id);
-    void forgetUser();
+    void forgetUser() { m_parts.clear(), m_isRunOpen = false; }
 
 private:
-    struct Run {
-        QUuid id;
-        QuillfernProjectSelection selection;
+    // A session is kept in parts, one for each project that it ran in.
+    struct Part {
+        QuillfernProjectSelection place;
+        QUuid runID;
+        qint64 firstLineID = 0; // of the transcript
     };
 
-    void beginProjectLiveRun(const QuillfernProjectSelection& selection);
+    void beginProjectLiveRun(qint64 firstLineID);
     void endProjectLiveRun(const QString& endReason, const Json& properties);
-    void recordFinishedSessionInProject(const GeminiLiveSessionHistoryEntry& entry);
+    void recordFinishedSessionInProjects(const GeminiLiveSessionHistoryEntry& entry);
+    void recordPart(
+        const Part& part, std::vector<QuillfernProjectMessage> messages, QDateTime time);
 
     const Services m_services;
-    std::optional<QuillfernProjectSelection> m_pending;
-    std::optional<Run> m_active;
-    std::optional<Run> m_lastCompleted; // until its session has been recorded
+    std::vector<Part> m_parts; // of the current session, or of the last one
+    bool m_isRunOpen = false; // the last part's
 };

@@ -4,23 +4,15 @@ namespace {
 
 using Context = QuillfernWorkingContextSnapshot;
 using Profile = QuillfernUserProfileSnapshot;
-using Bar = StorageCallbacks::Bar;
 
 }
 
 Context withChanges(Context stored, const Context& changes)
 {
-    using enum QuillfernWorkingContextEventKind;
     std::set<QString> knownIDs;
     for (const auto& event : stored.recentEvents) knownIDs.insert(event.id);
-    bool isPlanChanged = changes.activePlan.has_value();
-    for (const auto& event : changes.recentEvents) {
-        if (!knownIDs.insert(event.id).second) continue;
-        stored.recentEvents.push_back(event);
-        isPlanChanged = isPlanChanged || event.kind == PlanUpdate;
-    }
-    if (isPlanChanged) stored.activePlan = changes.activePlan;
-    if (stored.summaryText.isEmpty()) stored.summaryText = changes.summaryText;
+    for (const auto& event : changes.recentEvents)
+        if (knownIDs.insert(event.id).second) stored.recentEvents.push_back(event);
     return stored;
 }
 
@@ -28,14 +20,15 @@ void SnapshotStorage::syncWorkingContext(AccountStorage& account)
 {
     const auto run = [this, &account](std::stop_token stop) -> Task<> {
         co_await loadWorkingContext(account, stop);
-        const Context sent = m_memory.workingContext.currentSnapshot();
-        const auto reply = co_await account.post(StorageRoutes::workingContextSync, {sent}, stop);
-        if (!account.workingContext.isLast()) co_return;
-        const auto shownPlan = m_memory.workingContext.todoPlanDirective();
-        m_memory.workingContext.replaceSnapshot(reply.context.value_or(sent));
-        // As a rule it comes back as it was, and the user may have closed the bar meanwhile.
-        if (m_memory.workingContext.todoPlanDirective() != shownPlan)
-            m_callbacks.onWorkingContextLoaded(Bar::Reveal);
+        auto sent = m_memory.workingContext.completeSnapshot();
+        if (const auto& stored = account.storedWorkingContext;
+            stored && !account.areProjectsLoaded) {
+            sent.summaryText = stored->summaryText;
+            sent.activePlan = stored->activePlan; // it may be all that there is of it
+        }
+        if (sent == account.storedWorkingContext) co_return;
+        co_await account.post(StorageRoutes::workingContextSync, {sent}, stop);
+        account.storedWorkingContext = sent;
     };
     account.workingContext.add({"Failed to sync working context", run, "newest"});
 }
@@ -45,11 +38,19 @@ Task<> SnapshotStorage::loadWorkingContext(AccountStorage& account, std::stop_to
     if (account.isWorkingContextLoaded) co_return;
     const auto reply = co_await account.load(StorageRoutes::workingContextLoad, stop);
     if (std::exchange(account.isWorkingContextLoaded, true)) co_return; // it was cleared
-    const Context& current = m_memory.workingContext.currentSnapshot();
-    m_memory.workingContext.replaceSnapshot(
-        reply.context ? withChanges(*reply.context, current) : current);
-    if (account.areChallengesLoaded) m_callbacks.onChallengePlanLoaded();
-    m_callbacks.onWorkingContextLoaded(Bar::Leave);
+    account.storedWorkingContext = reply.context;
+    if (reply.context)
+        m_memory.workingContext.replaceSnapshot(
+            withChanges(*reply.context, m_memory.workingContext.completeSnapshot()));
+    adoptPlan(account);
+}
+
+void SnapshotStorage::adoptPlan(AccountStorage& account)
+{
+    const auto stored = account.storedWorkingContext;
+    if (account.areProjectsLoaded && stored && stored->activePlan
+        && m_memory.projects.planItems().empty())
+        m_callbacks.onPlanWithoutProject(*stored);
 }
 
 void SnapshotStorage::syncUserProfile(AccountStorage& account)

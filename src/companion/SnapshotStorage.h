@@ -18,6 +18,8 @@ public:
 
     void syncWorkingContext(AccountStorage& account);
     void syncUserProfile(AccountStorage& account);
+    // Earlier versions kept a plan without a project. To be called when projects were loaded.
+    void adoptPlan(AccountStorage& account);
 
     // Do nothing when it is loaded already.
     Task<> loadWorkingContext(AccountStorage& account, std::stop_token stop);
@@ -28,6 +30,6 @@ private:
     const StorageCallbacks& m_callbacks;
 };
 
-// The stored context with the events and the plan of a younger one that began empty.
+// The stored context with the events of a younger one that began empty.
 QuillfernWorkingContextSnapshot withChanges(
     QuillfernWorkingContextSnapshot stored, const QuillfernWorkingContextSnapshot& changes);

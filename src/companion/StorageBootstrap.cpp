@@ -71,6 +71,9 @@ Task<> StorageBootstrap::loadProjects(AccountStorage& account, std::stop_token s
     account.unloadedSessions.add(bundle.sessions);
     m_memory.projects.applyServerProjects(std::move(bundle.projects), std::move(bundle.sessions),
         std::move(bundle.planItems), std::move(bundle.liveRuns));
+    account.areProjectsLoaded = true;
+    m_snapshots.adoptPlan(account);
+    m_callbacks.onProjectsLoaded();
     if (const auto sessionID = m_memory.projects.selectedSessionID())
         co_await account.loadProjectMessages(*sessionID, m_memory.projects, stop);
 }

@@ -1,7 +1,6 @@
 #include "LooseComparison.h"
 
 #include "base/Text.h"
-#include "memory/WorkingContextNormalization.h"
 
 #include <QRegularExpression>
 
@@ -13,7 +12,7 @@ bool eitherContains(const QString& one, const QString& other)
     return !one.isEmpty() && !other.isEmpty() && (one.contains(other) || other.contains(one));
 }
 
-QString fullText(const QuillfernWorkingPlanStep& step)
+QString fullText(const GeminiLiveTodoTask& step)
 {
     return step.detailText ? step.labelText + ' ' + *step.detailText : step.labelText;
 }
@@ -41,7 +40,7 @@ QString comparisonKey(const QString& text)
     return words.join(' ');
 }
 
-bool stepsLookSimilar(const QuillfernWorkingPlanStep& step, const QuillfernWorkingPlanStep& visible)
+bool stepsLookSimilar(const GeminiLiveTodoTask& step, const GeminiLiveTodoTask& visible)
 {
     const QString key = comparisonKey(fullText(step));
     const QString visibleKey = comparisonKey(fullText(visible));
@@ -55,12 +54,26 @@ bool stepsLookSimilar(const QuillfernWorkingPlanStep& step, const QuillfernWorki
     return shared >= std::min(qsizetype(2), visibleWords.size());
 }
 
-bool planBelongsToChallenge(
-    const QuillfernWorkingPlan& plan, const ChallengeProgressSnapshot& challenge)
+bool isSameStep(const GeminiLiveTodoTask& one, const GeminiLiveTodoTask& other)
 {
-    const auto sourceID = stableIdentifier(plan.sourceChallengeID);
-    if (sourceID && sourceID == stableIdentifier(challenge.challengeID)) return true;
+    if (one.id == other.id && comparisonKey(one.id).contains(' ')) return true;
+    if (one.labelText.compare(other.labelText, Qt::CaseInsensitive) == 0) return true;
+    const auto tellingWords = [](const GeminiLiveTodoTask& step) {
+        QStringList words = comparisonKey(step.labelText).split(' ', Qt::SkipEmptyParts);
+        words.removeIf([](const QString& word) { return characterCount(word) < 4; });
+        words.removeDuplicates();
+        return words;
+    };
+    const QStringList words = tellingWords(one);
+    const QStringList otherWords = tellingWords(other);
+    const auto shared = std::ranges::count_if(
+        words, [&otherWords](const QString& word) { return otherWords.contains(word); });
+    return 2 * shared > std::min(words.size(), otherWords.size());
+}
 
+bool planBelongsToChallenge(
+    const GeminiLiveTodoPlan& plan, const ChallengeProgressSnapshot& challenge)
+{
     const QString title = comparisonKey(plan.titleText);
     const QString challengeTitle = comparisonKey(challenge.title);
     if (characterCount(title) >= 4 && characterCount(challengeTitle) >= 8
@@ -68,7 +81,7 @@ bool planBelongsToChallenge(
         return true;
 
     QStringList texts{plan.titleText};
-    for (const auto& step : plan.steps) texts += fullText(step);
+    for (const auto& step : plan.tasks) texts += fullText(step);
     const QString planText = comparisonKey(texts.join(' '));
     const auto isShared = [&](const QString& phrase) {
         const QString key = comparisonKey(phrase);

@@ -6,9 +6,10 @@
 
 // The words of three or more characters, in lower case.
 QString comparisonKey(const QString& text);
-// Whether a visible step is likely to be the step of the plan.
-bool stepsLookSimilar(
-    const QuillfernWorkingPlanStep& step, const QuillfernWorkingPlanStep& visible);
-// Whether a plan was made from a challenge, by its source or by what it says.
+// Whether a visible step is likely to be the step of the plan, given that it is one of them.
+bool stepsLookSimilar(const GeminiLiveTodoTask& step, const GeminiLiveTodoTask& visible);
+// Whether two steps are surely the same. An id of one word, such as "step-2", names none.
+bool isSameStep(const GeminiLiveTodoTask& one, const GeminiLiveTodoTask& other);
+// Whether a plan was made from a challenge, by what it says.
 bool planBelongsToChallenge(
-    const QuillfernWorkingPlan& plan, const ChallengeProgressSnapshot& challenge);
+    const GeminiLiveTodoPlan& plan, const ChallengeProgressSnapshot& challenge);

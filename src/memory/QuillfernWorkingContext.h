@@ -43,27 +43,11 @@ inline constexpr auto namesOf<QuillfernWorkingPlanPatchAction> =
             {QuillfernWorkingPlanPatchAction::Abandon, "abandon"},
             {QuillfernWorkingPlanPatchAction::Clear, "clear"}});
 
-struct QuillfernWorkingPlanStep {
-    QString id;
-    QString labelText;
-    std::optional<QString> detailText;
-    GeminiLiveTodoTaskStatus status = GeminiLiveTodoTaskStatus::Pending;
-
-    static void fields(auto& self, auto&& field)
-    {
-        field("id", self.id);
-        field("label_text", self.labelText);
-        field("detail_text", self.detailText);
-        field("status", self.status);
-    }
-    bool operator==(const QuillfernWorkingPlanStep&) const = default;
-};
-
 struct QuillfernWorkingPlan {
     QString titleText;
     std::optional<QString> sourceChallengeID; // the challenge that the plan was made from
     std::optional<QString> activeStepID;
-    std::vector<QuillfernWorkingPlanStep> steps;
+    std::vector<GeminiLiveTodoTask> steps;
     QuillfernWorkingPlanStatus status = QuillfernWorkingPlanStatus::Active;
     qint64 version = 1; // raised by every change
     QDateTime updatedAt;
@@ -130,7 +114,7 @@ struct QuillfernWorkingContextPatch {
 };
 
 struct QuillfernWorkingPlanStepInsertion {
-    QuillfernWorkingPlanStep step;
+    GeminiLiveTodoTask step;
     std::optional<QString> afterStepID;
 
     static void fields(auto& self, auto&& field)
@@ -147,8 +131,8 @@ struct QuillfernWorkingPlanPatch {
     std::optional<QString> titleText;
     std::optional<QString> activeStepID;
     std::optional<QuillfernWorkingPlanStatus> status;
-    std::vector<QuillfernWorkingPlanStep> steps; // a whole new list
-    std::vector<QuillfernWorkingPlanStep> updatedSteps;
+    std::vector<GeminiLiveTodoTask> steps; // a whole new list
+    std::vector<GeminiLiveTodoTask> updatedSteps;
     std::vector<QuillfernWorkingPlanStepInsertion> insertedSteps;
     QStringList removedStepIDs;
 

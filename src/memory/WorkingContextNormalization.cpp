@@ -5,7 +5,7 @@
 #include "base/Slugs.h"
 #include "base/Text.h"
 
-using Step = QuillfernWorkingPlanStep;
+using Step = GeminiLiveTodoTask;
 using Steps = std::vector<Step>;
 
 QuillfernWorkingContextSnapshot normalizedSnapshot(QuillfernWorkingContextSnapshot snapshot)

@@ -9,8 +9,7 @@ QuillfernWorkingContextSnapshot normalizedSnapshot(QuillfernWorkingContextSnapsh
 // None unless the plan is active and has steps.
 std::optional<QuillfernWorkingPlan> normalizedPlan(std::optional<QuillfernWorkingPlan> plan);
 // At most 9 steps with unique ids; steps without a label are dropped.
-std::vector<QuillfernWorkingPlanStep> normalizedSteps(
-    const std::vector<QuillfernWorkingPlanStep>& steps);
+std::vector<GeminiLiveTodoTask> normalizedSteps(const std::vector<GeminiLiveTodoTask>& steps);
 // One line; a plan without a title is the current one.
 QString normalizedPlanTitle(const QString& title);
 
@@ -22,4 +21,4 @@ std::optional<QString> stableIdentifier(const std::optional<QString>& id);
 
 // The requested step if it exists, else the one that is next; none without steps.
 std::optional<QString> resolvedActiveStepID(
-    const std::optional<QString>& requested, const std::vector<QuillfernWorkingPlanStep>& steps);
+    const std::optional<QString>& requested, const std::vector<GeminiLiveTodoTask>& steps);

@@ -39,7 +39,6 @@ void ChallengePanelManager::onChallenge(
         if (!id) return;
         CompanionManager& companion = m_services.companion;
         act(companion.memory().challenges, *id);
-        companion.projects().applyActiveChallengePlanToWorkingContext();
-        companion.liveMode().restartLiveSessionIfRunning();
+        if (companion.session().state().isActive()) companion.session().restartSession();
     });
 }

@@ -161,9 +161,8 @@ void CompanionPageActions::answerInstructions()
 {
     LiveSessionManager& session = m_companion.session();
     GuidedProjects& guides = m_companion.guidedProjects();
-    on("companion/applySessionInstructions", [&session](const Json& payload) {
-        session.settings().applySessionContext(textIn(payload, "text").value_or(QString()));
-    });
+    on("companion/applySessionInstructions",
+        [this](const Json& payload) { instruct(textIn(payload, "text").value_or(QString())); });
     on("companion/clearSessionInstructions", [this] { clearSessionInstructions(); });
     on("companion/dismissSessionInstructionTemplateImport",
         [&guides] { guides.dismissSessionInstructionTemplateImport(); });
@@ -180,19 +179,21 @@ void CompanionPageActions::answerInstructions()
     on("companion/clearAllUserData", [this] { m_companion.clearAllUserData(); });
 }
 
-// With the instructions of a guided project goes the project itself.
+void CompanionPageActions::instruct(const QString& text)
+{
+    LiveSessionSettings& settings = m_companion.session().settings();
+    const QString previous = settings.effectiveSessionContextText();
+    m_companion.projects().instruct(text);
+    settings.instructionsChanged(previous);
+}
+
+// With the instructions of a guided project goes the project itself, unless a session runs in it.
 void CompanionPageActions::clearSessionInstructions()
 {
-    LiveSessionManager& session = m_companion.session();
-    const auto slug = session.state().sessionContextSourceTemplateSlug();
-    const auto project = m_companion.memory().projects.selectedProject();
-    session.settings().applySessionContext({});
-    if (!project || project->sourceType != QuillfernProjectSourceType::GuidedTemplate
-        || project->sourceSlug != slug)
-        return;
-    m_companion.memory().projects.clearSelection();
-    m_companion.memory().workingContext.clearPlanForFreshLiveSession();
-    m_companion.projects().refreshLiveWorkingContext(CompanionProjects::Bar::Leave);
+    const bool isGuided = m_companion.session().settings().instructions().guide.has_value();
+    instruct({});
+    if (isGuided && !m_companion.memory().atWork.isInSession())
+        m_companion.memory().projects.clearSelection();
 }
 
 void CompanionPageActions::answerAccountActions()

@@ -22,6 +22,7 @@ private:
     void answerInstructions();
     void answerAccountActions();
     void requestPermission(const QString& kind);
+    void instruct(const QString& text);
     void clearSessionInstructions();
     void signIn();
     void recordClick(const char* action);

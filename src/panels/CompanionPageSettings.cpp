@@ -131,9 +131,10 @@ QString workflowMemoryStatusText(const std::vector<GeminiLiveWorkflowMemoryEntry
             entries.size() == 1 ? localized("workflow") : localized("workflows")});
 }
 
-Json currentProjectState(const QuillfernProjectStore& projects)
+Json currentProjectState(const CompanionMemory& memory)
 {
-    const auto project = projects.selectedProject();
+    const QuillfernProjectStore& projects = memory.projects;
+    const auto& project = memory.atWork.project();
     if (!project) return nullptr;
     const auto items = projects.planItemsForProject(project->id);
     Json plan = Json::array();

@@ -44,6 +44,7 @@ Json sessionState(CompanionManager& companion)
 {
     const LiveSessionState& session = companion.session().state();
     const Status status = session.status();
+    const auto instructions = companion.session().settings().instructions();
     Json state = {{"isActive", session.isActive()}, {"status", toJson(status.kind)},
         {"statusText", toJson(status.titleText())},
         {"isListeningActive", session.isActive() && !session.isLivePaused()},
@@ -54,14 +55,15 @@ Json sessionState(CompanionManager& companion)
         {"providerTitle", toJson(titleText(session.liveProvider()))},
         {"responseLanguage", toJson(session.responseLanguagePreference())},
         {"responseLanguageTitle", toJson(shortTitleText(session.responseLanguagePreference()))},
-        {"sessionContextText", toJson(session.sessionContextText())},
-        {"sessionContextLoadStatusText", toJson(session.sessionContextLoadStatusText())},
+        {"sessionContextText", toJson(instructions.text)},
+        {"sessionContextLoadStatusText",
+            toJson(companion.session().settings().instructionsStatusText())},
         {"idleAutoEndWarningRemainingSeconds",
             toJson(session.idleAutoEndWarningRemainingSeconds())},
         {"canDiscardWithoutSummary", companion.canDiscardSessionWithoutSummary()},
         {"transcriptEntries", transcriptState(session.conversationTranscriptEntries())},
         {"latestErrorMessage", toJson(session.lastErrorMessage())}};
-    state.update(sessionTemplateState(session));
+    state.update(sessionTemplateState(instructions));
     return state;
 }
 
@@ -93,7 +95,7 @@ Json companionPageState(const CompanionPageSources& sources, CompanionPanelPage 
     state["challenges"] = {{"activeTitle", challenge ? toJson(challenge->title) : Json()},
         {"activeDetailText", challenge ? toJson(detailText(*challenge)) : Json()},
         {"count", challenges.allChallenges().size()}};
-    state["currentProject"] = currentProjectState(companion.memory().projects);
+    state["currentProject"] = currentProjectState(companion.memory());
     state["sessionInstructionImport"] =
         templateImportState(companion.state().sessionInstructionTemplateImportState());
     return state;
@@ -112,9 +114,6 @@ void followCompanion(WebPanelPage& page, const CompanionPageSources& sources)
         session.responseLanguagePreference, session.canSelectOpenAIRealtimeProvider,
         session.conversationTranscriptEntries, session.lastErrorMessage,
         session.idleAutoEndWarningRemainingSeconds, session.workflowMemoryEntries);
-    page.follow(session.sessionContextText, session.sessionContextLoadStatusText,
-        session.sessionContextSourceTemplateSlug, session.sessionContextSourceTemplateName,
-        session.sessionContextSourceTemplateSummary);
 
     const BetaAccessManager& account = sources.panels.account;
     page.follow(account.isGoogleSignedIn, account.isValidating, account.validationErrorMessage,
@@ -125,8 +124,8 @@ void followCompanion(WebPanelPage& page, const CompanionPageSources& sources)
         shortcuts.holdShortcutRecordingPreviewText, shortcuts.holdShortcutRecordingErrorText);
 
     const QuillfernProjectStore& projects = companion.memory().projects;
-    page.follow(projects.projects, projects.selectedProjectID, projects.planItems,
-        projects.messages, projects.liveRuns);
+    page.follow(companion.memory().atWork.project, projects.planItems, projects.messages,
+        projects.liveRuns);
     const ChallengeMilestoneManager& challenges = companion.memory().challenges;
     page.follow(challenges.activeChallenge, challenges.allChallenges);
     page.follow(companion.bar().state, sources.dockIcon.isDockIconVisible,
@@ -156,21 +155,19 @@ Json companionStatus(Status status, const CompanionPermissions& permissions)
     return state(hasShortcuts ? localized("Ready") : localized("Shortcuts Off"), "ready");
 }
 
-Json sessionTemplateState(const LiveSessionState& session)
+Json sessionTemplateState(const SessionInstructions& instructions)
 {
     Json state = {{"activeImportedSessionTemplateName", nullptr},
         {"activeImportedSessionTemplateSummary", nullptr},
         {"activeSessionContextSourceLabel", nullptr}};
-    const auto& slug = session.sessionContextSourceTemplateSlug();
-    const QString name = session.sessionContextSourceTemplateName().value_or(QString());
-    if (!slug || name.isEmpty()) return state;
+    const auto& guide = instructions.guide;
+    if (!guide) return state;
 
-    const QString summary =
-        session.sessionContextSourceTemplateSummary().value_or(QString()).trimmed();
-    state["activeImportedSessionTemplateName"] = toJson(name);
+    const QString summary = guide->summary.value_or(QString()).trimmed();
+    state["activeImportedSessionTemplateName"] = toJson(guide->name);
     state["activeImportedSessionTemplateSummary"] =
-        summary.isEmpty() ? toJson(purposeIn(session.sessionContextText())) : toJson(summary);
-    const bool isStarter = slug->startsWith("first-session-");
+        summary.isEmpty() ? toJson(purposeIn(instructions.text)) : toJson(summary);
+    const bool isStarter = guide->slug.startsWith("first-session-");
     state["activeSessionContextSourceLabel"] =
         toJson(localized(isStarter ? "Starter" : "Guided Project"));
     return state;

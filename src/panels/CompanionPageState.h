@@ -25,11 +25,11 @@ void followCompanion(WebPanelPage& page, const CompanionPageSources& sources);
 
 // Its parts with rules of their own
 Json companionStatus(GeminiLiveSessionStatus status, const CompanionPermissions& permissions);
-Json sessionTemplateState(const LiveSessionState& session);
+Json sessionTemplateState(const SessionInstructions& instructions);
 Json companionSettingsState(const CompanionPageSources& sources);
 QString appVersionText(const QString& version, const QString& build);
 Json holdShortcutState(const GeminiLiveShortcutMonitor& shortcuts,
     GeminiLiveListeningMode listeningMode, bool mayWatchKeys);
 QString workflowMemoryStatusText(const std::vector<GeminiLiveWorkflowMemoryEntry>& entries);
-Json currentProjectState(const QuillfernProjectStore& projects);
+Json currentProjectState(const CompanionMemory& memory);
 Json templateImportState(const SessionInstructionTemplateImportState& state);

@@ -25,7 +25,7 @@ HistoryPanelManager::HistoryPanelManager(const PanelServices& services)
     const auto& companion = services.companion.state();
     const auto& projects = services.companion.memory().projects;
     m_page.follow(projects.projects, projects.sessions, projects.messages, projects.planItems,
-        projects.selectedProjectID, projects.selectedSessionID,
+        projects.selectedSessionID, services.companion.memory().atWork.project,
         companion.screenQuestionHistoryEntries, companion.activeScreenQuestionThreadID,
         services.account.isDeveloperModeEnabled);
 
@@ -51,8 +51,9 @@ void HistoryPanelManager::show(HistoryPanelTab tab)
 Json HistoryPanelManager::state() const
 {
     const CompanionState& companion = m_services.companion.state();
+    const CompanionMemory& memory = m_services.companion.memory();
     return {{"selectedTab", toJson(m_selectedTab)},
-        {"projects", projectsSection(m_services.companion.memory().projects, canClear())},
+        {"projects", projectsSection(memory.projects, memory.atWork.selection(), canClear())},
         {"screenQuestions",
             screenQuestionsSection(companion.screenQuestionHistoryEntries(),
                 companion.activeScreenQuestionThreadID(), canClear())}};

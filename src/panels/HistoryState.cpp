@@ -98,7 +98,7 @@ Json planItemObject(const QuillfernProjectPlanItem& item)
 }
 
 Json projectObject(const QuillfernProject& project, const QuillfernProjectStore& store,
-    MessagesBySession& messages)
+    const std::optional<QuillfernProjectSelection>& atWork, MessagesBySession& messages)
 {
     Json planItems = Json::array();
     for (const auto& item : store.planItemsForProject(project.id))
@@ -106,11 +106,11 @@ Json projectObject(const QuillfernProject& project, const QuillfernProjectStore&
     Json sessions = Json::array();
     for (const auto& session : store.sessionsForProject(project.id))
         sessions.push_back(sessionObject(
-            session, std::move(messages[session.id]), store.selectedSessionID() == session.id));
+            session, std::move(messages[session.id]), atWork && atWork->sessionID == session.id));
     return {{"id", toJson(project.id)}, {"titleText", toJson(project.title)},
         {"summaryText", toJson(project.summary)},
         {"metadataText", toJson(localizedFormat("Updated %@", {dateText(project.updatedAt)}))},
-        {"isCurrent", store.selectedProjectID() == project.id},
+        {"isCurrent", atWork && atWork->projectID == project.id},
         {"planProgressText", toJson(planProgressText(store, project.id))}, {"planItems", planItems},
         {"sessions", sessions}, {"sortKey", secondsSince1970(project.updatedAt)}};
 }
@@ -159,13 +159,14 @@ Json threadObject(const ScreenQuestionHistoryThreadGroup& thread, bool isCurrent
 
 }
 
-Json projectsSection(const QuillfernProjectStore& store, bool canClear)
+Json projectsSection(const QuillfernProjectStore& store,
+    const std::optional<QuillfernProjectSelection>& atWork, bool canClear)
 {
     MessagesBySession messages;
     for (const Message& message : store.messages()) messages[message.sessionID].push_back(message);
     Json entries = Json::array();
     for (const auto& project : store.activeProjects())
-        entries.push_back(projectObject(project, store, messages));
+        entries.push_back(projectObject(project, store, atWork, messages));
 
     const auto sessionCount = std::ranges::count(
         store.sessions(), QuillfernProjectSessionStatus::Active, &QuillfernProjectSession::status);

@@ -5,6 +5,7 @@
 
 // The parts of what the history page shows. `canClear` offers to delete the whole list.
 
-Json projectsSection(const QuillfernProjectStore& store, bool canClear);
+Json projectsSection(const QuillfernProjectStore& store,
+    const std::optional<QuillfernProjectSelection>& atWork, bool canClear);
 Json screenQuestionsSection(const std::vector<ScreenQuestionHistoryEntry>& entries,
     std::optional<QUuid> activeThreadID, bool canClear);

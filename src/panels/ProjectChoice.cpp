@@ -5,10 +5,12 @@ using Selection = QuillfernProjectSelection;
 void ProjectChoice::selectProject(QUuid id)
 {
     m_selecting.cancel();
+    auto& storage = m_companion.storage();
     if (const auto selection = m_companion.memory().projects.selectProject(id))
-        return showSelection(selection->sessionID);
-    m_selecting.start([this, id](std::stop_token stop) -> Task<> {
-        if (const auto selection = co_await select(id, stop)) showSelection(selection->sessionID);
+        return storage.loadProjectMessagesIfNeeded(selection->sessionID);
+    m_selecting.start([this, &storage, id](std::stop_token stop) -> Task<> {
+        if (const auto selection = co_await select(id, stop))
+            storage.loadProjectMessagesIfNeeded(selection->sessionID);
     });
 }
 
@@ -18,13 +20,14 @@ void ProjectChoice::selectSession(QUuid id)
     auto& store = m_companion.memory().projects;
     const auto& sessions = store.sessions();
     const auto session = std::ranges::find(sessions, id, &QuillfernProjectSession::id);
-    if (session != sessions.end() && store.selectProject(session->projectID, id)) showSelection(id);
+    if (session != sessions.end() && store.selectProject(session->projectID, id))
+        m_companion.storage().loadProjectMessagesIfNeeded(id);
 }
 
 void ProjectChoice::startProjectSession(QUuid projectID)
 {
     m_selecting.cancel();
-    if (const auto selection = addSession(projectID)) showSelection(selection->sessionID);
+    addSession(projectID);
 }
 
 void ProjectChoice::resumeProject(QUuid id)
@@ -44,12 +47,12 @@ Task<> ProjectChoice::resume(QUuid projectID, std::stop_token stop)
     } catch (const std::exception&) {
         m_companion.storage().loadProjectMessagesIfNeeded(selection->sessionID);
     }
+    co_await m_companion.guidedProjects().loadMissingInstructions(projectID, stop);
     // Another project may have been selected meanwhile, or this one deleted.
     if (!store.selectProject(projectID, selection->sessionID)) co_return;
     m_selecting.cancel();
     onResuming();
-    m_companion.liveMode().startLiveMode(
-        LiveMode::WhenRunning::Refuse, LiveStartPlanMode::RestoreProjectPlan);
+    m_companion.liveMode().startLiveMode(LiveMode::WhenRunning::Restart, selection);
 }
 
 void ProjectChoice::cancelAll()
@@ -81,11 +84,4 @@ std::optional<Selection> ProjectChoice::addSession(QUuid projectID)
     if (!session) return std::nullopt;
     m_companion.storage().syncProjectSession(*session);
     return Selection{projectID, session->id};
-}
-
-void ProjectChoice::showSelection(QUuid sessionID)
-{
-    m_companion.projects().restoreProjectPlan();
-    m_companion.projects().refreshLiveWorkingContext(CompanionProjects::Bar::Leave);
-    m_companion.storage().loadProjectMessagesIfNeeded(sessionID);
 }

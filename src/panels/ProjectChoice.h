@@ -2,8 +2,8 @@
 
 #include "companion/CompanionManager.h"
 
-// Chooses the project that the user goes on with. That takes a moment where its sessions or
-// messages have to be loaded first.
+// Chooses the project that the user goes on with, or looks into while a session runs in another
+// one. That takes a moment where its sessions or messages have to be loaded first.
 class ProjectChoice {
 public:
     ProjectChoice(CompanionManager& companion, const Clock& clock)
@@ -19,7 +19,8 @@ public:
     void selectProject(QUuid id);
     void selectSession(QUuid id);
     void startProjectSession(QUuid projectID);
-    // Starts a live session in it, whatever is chosen meanwhile, unless another one is resumed.
+    // Starts a live session in it, or takes the one that runs there, whatever is chosen meanwhile,
+    // unless another one is resumed.
     void resumeProject(QUuid id);
 
     void cancelSelecting() { m_selecting.cancel(); }
@@ -29,7 +30,6 @@ private:
     Task<std::optional<QuillfernProjectSelection>> select(QUuid projectID, std::stop_token stop);
     Task<> resume(QUuid projectID, std::stop_token stop);
     std::optional<QuillfernProjectSelection> addSession(QUuid projectID);
-    void showSelection(QUuid sessionID);
 
     CompanionManager& m_companion;
     const Clock& m_clock;

@@ -1,5 +1,6 @@
 #include "ProjectPlan.h"
 
+#include "PlanSteps.h"
 #include "ProjectLists.h"
 #include "base/Localized.h"
 #include "base/Text.h"
@@ -13,25 +14,12 @@ using Item = QuillfernProjectPlanItem;
 using Items = std::vector<Item>;
 using Status = QuillfernProjectPlanItemStatus;
 
-constexpr qsizetype stepLimit = 9;
 constexpr QChar unitSeparator(0x1f);
 
 std::optional<QString> metadataText(const Item& item, const char* key)
 {
     const auto found = item.metadata.find(key);
     return found == item.metadata.end() ? std::nullopt : std::optional(found->second);
-}
-
-std::optional<QString> workingPlanTitle(const Item& item)
-{
-    return normalizedSingleLineText(metadataText(item, "working_plan_title"), 120);
-}
-
-std::optional<QString> workingPlanTitle(const Items& items)
-{
-    for (const Item& item : items)
-        if (const auto title = workingPlanTitle(item)) return title;
-    return std::nullopt;
 }
 
 std::optional<QUuid> firstActiveID(const Items& items)
@@ -70,8 +58,7 @@ Status challengePlanItemStatus(const Item& item, const ChallengeRecord& record)
 QString planItemFingerprint(const Item& item)
 {
     return QStringList{nameOf(item.kind), item.title, item.detail.value_or(QString()),
-        nameOf(item.status), QString::number(item.sortOrder),
-        workingPlanTitle(item).value_or(QString())}
+        nameOf(item.status), QString::number(item.sortOrder), planTitle(item).value_or(QString())}
         .join(unitSeparator);
 }
 
@@ -229,51 +216,11 @@ std::optional<Items> applyChallengeProgress(
     return store.planItemsForProject(projectID);
 }
 
-std::optional<QuillfernWorkingPlan> workingPlan(
-    const QuillfernProjectStore& store, QUuid projectID, QDateTime now)
-{
-    const auto project = store.project(projectID);
-    const Items items = store.planItemsForProject(projectID);
-    if (!project) return std::nullopt;
-
-    auto active = std::ranges::find_if(items, [&](const Item& item) {
-        return item.id == project->activePlanItemID && item.status == Status::Active;
-    });
-    if (active == items.end()) active = std::ranges::find(items, Status::Active, &Item::status);
-    if (active == items.end()) return std::nullopt;
-
-    QuillfernWorkingPlan plan{.titleText = workingPlanTitle(items).value_or(project->title),
-        .activeStepID = formatUuid(active->id),
-        .status = QuillfernWorkingPlanStatus::Active,
-        .version = 0,
-        .updatedAt = now};
-    if (project->sourceType == QuillfernProjectSourceType::ChallengeTemplate) {
-        plan.sourceChallengeID = project->sourceSlug;
-        for (const Item& item : items)
-            if (!plan.sourceChallengeID)
-                plan.sourceChallengeID = metadataText(item, "challenge_id");
-    }
-
-    const auto last = std::max<qsizetype>(0, std::ssize(items) - stepLimit);
-    const auto start = std::clamp<qsizetype>(active - items.begin() - stepLimit / 2, 0, last);
-    for (const Item& item : items | std::views::drop(start) | std::views::take(stepLimit))
-        plan.steps.push_back({.id = formatUuid(item.id),
-            .labelText = item.title,
-            .detailText = item.detail,
-            .status = item.status});
-    return plan;
-}
-
-bool isComplete(const Item& item)
-{
-    return item.status == Status::Done || item.status == Status::Skipped;
-}
-
 QString planProgressText(const QuillfernProjectStore& store, QUuid projectID)
 {
     const Items items = store.planItemsForProject(projectID);
     if (items.empty()) return localized("No plan yet");
-    const auto complete = std::ranges::count_if(items, isComplete);
+    const auto complete = std::ranges::count_if(items, isComplete, &Item::status);
     return filled(localizable("%d of %d plan items complete"),
         {QString::number(complete), QString::number(items.size())});
 }
@@ -297,7 +244,7 @@ std::optional<QuillfernProjectMessage> recordPlanUpdate(
     const QStringList done = change.newly(Status::Done);
     const QStringList blocked = change.newly(Status::Blocked);
     const QStringList skipped = change.newly(Status::Skipped);
-    const QString planTitle = workingPlanTitle(updated).value_or(project->title);
+    const QString title = planTitle(updated).value_or(project->title);
 
     QString event;
     QString text;
@@ -306,7 +253,7 @@ std::optional<QuillfernProjectMessage> recordPlanUpdate(
         text = localized("Cleared the current plan.");
     } else if (previous.empty()) {
         event = "plan_created";
-        text = filled(localizable("Created plan: %@"), {planTitle});
+        text = filled(localizable("Created plan: %@"), {title});
     } else if (!done.empty()) {
         event = "plan_items_completed";
         text = itemSentence(
@@ -321,7 +268,7 @@ std::optional<QuillfernProjectMessage> recordPlanUpdate(
             itemSentence(localizable("Skipped: %@"), localizable("Skipped %d items: %@"), skipped);
     } else {
         event = "plan_updated";
-        text = filled(localizable("Updated plan: %@"), {planTitle});
+        text = filled(localizable("Updated plan: %@"), {title});
     }
     if (!updated.empty()) text += "\n\n" + planListing(updated);
 

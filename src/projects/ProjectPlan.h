@@ -2,7 +2,6 @@
 
 #include "QuillfernProjectStore.h"
 #include "challenges/ChallengeRecord.h"
-#include "memory/QuillfernWorkingContext.h"
 
 // What can be done with the plan of a project in the store.
 //
@@ -20,13 +19,6 @@ QuillfernProjectPlanItemStatus planItemStatus(ChallengeMilestoneStatus status);
 // nothing when no item changed.
 std::optional<std::vector<QuillfernProjectPlanItem>> applyChallengeProgress(
     QuillfernProjectStore& store, const ChallengeRecord& record, QDateTime now);
-
-// At most nine steps around the active item; nothing when no item is active.
-std::optional<QuillfernWorkingPlan> workingPlan(
-    const QuillfernProjectStore& store, QUuid projectID, QDateTime now);
-
-// Done or skipped
-bool isComplete(const QuillfernProjectPlanItem& item);
 
 QString planProgressText(const QuillfernProjectStore& store, QUuid projectID);
 

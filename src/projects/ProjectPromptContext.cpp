@@ -28,10 +28,8 @@ QStringList messageLines(const std::vector<QuillfernProjectMessage>& messages)
 }
 
 std::optional<QString> promptContextText(
-    const QuillfernProjectStore& store, std::optional<QuillfernProjectSelection> selection)
+    const QuillfernProjectStore& store, const std::optional<QuillfernProjectSelection>& selection)
 {
-    if (!selection && store.selectedProjectID() && store.selectedSessionID())
-        selection = {*store.selectedProjectID(), *store.selectedSessionID()};
     const auto project = selection ? store.project(selection->projectID) : std::nullopt;
     if (!project) return std::nullopt;
 

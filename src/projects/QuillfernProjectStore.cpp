@@ -1,5 +1,6 @@
 #include "QuillfernProjectStore.h"
 
+#include "ProjectContext.h"
 #include "ProjectLists.h"
 #include "ProjectTitles.h"
 #include "base/Numbers.h"
@@ -65,7 +66,7 @@ void setDetails(QuillfernProject& project, const QuillfernProjectDetails& detail
     project.summary = normalizedSingleLineText(details.summary, 1200);
     project.sourceType = details.sourceType;
     project.sourceSlug = normalizedSingleLineText(details.sourceSlug, 120);
-    project.context = normalizedMetadata(details.context);
+    project.context = replacedContext(project.context, details.context);
 }
 
 }

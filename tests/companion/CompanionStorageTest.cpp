@@ -147,18 +147,16 @@ TEST_F(CompanionStorageTest, AnAlmostEmptyMemoryReplacesNothing)
 {
     const auto first = loadedProgram();
     work(*first, "Months of work");
-    first->memory.workingContext.applyTurn("Plan?", "Here", QuillfernWorkingContextPatch{"Summary"},
-        QuillfernWorkingPlanPatch{.titleText = "Plan", .steps = {{"one", "First step"}}},
-        ChallengeSource::Kept);
+    first->memory.workingContext.applyTurn("Plan?", "Here");
     first->finish();
 
     for (const char* route : {"working-context/load", "user-profile/load", "workflow-memory/list"})
         gate.refusedRoutes[route] = 500;
     const auto second = loadedProgram();
-    EXPECT_TRUE(second->memory.workingContext.currentSnapshot().recentEvents.empty());
+    EXPECT_TRUE(second->memory.workingContext.completeSnapshot().recentEvents.empty());
     gate.refusedRoutes.clear();
     const QDateTime now = second->clock.now();
-    second->memory.workingContext.applyTurn("New?", "Yes", {}, {}, ChallengeSource::Kept);
+    second->memory.workingContext.applyTurn("New?", "Yes");
     second->memory.userProfile.mergeFacts({{.id = "new", .key = "New", .value = "Fact"}});
     second->storage.syncWorkflowMemory(GeminiLiveWorkflowMemoryStore::applyingUpdate(
         {.completedMilestoneIDs = {"remotion-project-created"}},
@@ -166,10 +164,7 @@ TEST_F(CompanionStorageTest, AnAlmostEmptyMemoryReplacesNothing)
     second->finish();
 
     const auto third = loadedProgram();
-    const auto& context = third->memory.workingContext.currentSnapshot();
-    EXPECT_EQ(context.recentEvents.size(), 6);
-    EXPECT_EQ(context.summaryText, "Summary");
-    EXPECT_TRUE(context.activePlan.has_value());
+    EXPECT_EQ(third->memory.workingContext.completeSnapshot().recentEvents.size(), 6);
     EXPECT_EQ(third->memory.userProfile.snapshot().facts.size(), 2);
     EXPECT_EQ(third->workflowMemory.size(), 2);
 }

@@ -94,7 +94,7 @@ TEST_F(ConversationTest, TheNextUserFindsNothing)
     auto& companion = *stage->companion;
     ASSERT_TRUE(startTalking(*stage));
     ASSERT_TRUE(type(*stage, "show me the steps for a video", ""));
-    companion.session().settings().applySessionContext("Ada's instructions");
+    companion.projects().instruct("Ada's instructions");
     companion.askScreenQuestion("Ada's question");
     companion.signOut(); // in the middle of it all
     EXPECT_EQ(stage->status(), Status::Disconnected);
@@ -107,7 +107,7 @@ TEST_F(ConversationTest, TheNextUserFindsNothing)
     EXPECT_TRUE(stage->projects().projects().empty());
     EXPECT_TRUE(companion.state().sessionHistoryEntries().empty());
     EXPECT_TRUE(companion.state().screenQuestionHistoryEntries().empty());
-    EXPECT_EQ(companion.session().state().sessionContextText(), "");
+    EXPECT_EQ(companion.session().settings().instructions().text, "");
     EXPECT_TRUE(stage->shown().plan.planTasks.empty());
     EXPECT_FALSE(hasTranscriptContent(stage->shown())) << "what Ada said, or asked";
     EXPECT_FALSE(expansionModeForMinimizedBar(stage->shown()));
@@ -190,8 +190,6 @@ TEST_F(ConversationTest, AnAnswerStaysInFrontOfThePlan)
             .status = QuillfernProjectPlanItemStatus::Active,
             .createdAt = stage->clock.now(),
             .updatedAt = stage->clock.now()}});
-    companion.projects().restoreProjectPlan();
-    companion.projects().refreshLiveWorkingContext(CompanionProjects::Bar::Reveal);
     companion.askScreenQuestion("What is this?");
     ASSERT_TRUE(
         stage->runUntil([&] { return !companion.state().screenQuestionHistoryEntries().empty(); }));

@@ -17,11 +17,6 @@ protected:
         stage.run(1s);
     }
     std::vector<QuillfernProjectMessage> messages() { return stage.projects().messages(); }
-    std::optional<QString> workingPlanTitle()
-    {
-        const auto& plan = stage.companion->memory().workingContext.currentSnapshot().activePlan;
-        return plan ? std::optional(plan->titleText) : std::nullopt;
-    }
     QuillfernProjectSelection addPlannedProject(const QString& title)
     {
         return stage.companion->projects().addProject({.title = title},
@@ -47,7 +42,7 @@ TEST_F(LiveModeTest, ASessionIsKeptInItsProject)
     const QUuid project = *stage.projects().selectedProjectID();
     talk("How do I begin?");
 
-    // What is selected meanwhile is for the next session.
+    // What is selected meanwhile is only looked at.
     addPlannedProject("Another");
     companion.stopSession();
     ASSERT_EQ(messages().size(), 3) << "two lines, and the other project's plan";
@@ -77,8 +72,7 @@ TEST_F(LiveModeTest, APlanIsGoneOnWithInItsProject)
     };
     const auto statuses = [&] {
         std::vector<QuillfernProjectPlanItemStatus> statuses;
-        if (const auto& plan = companion.memory().workingContext.currentSnapshot().activePlan)
-            for (const auto& step : plan->steps) statuses.push_back(step.status);
+        for (const auto& step : stage.shown().plan.planTasks) statuses.push_back(step.status);
         return statuses;
     };
     using enum QuillfernProjectPlanItemStatus;
@@ -94,14 +88,15 @@ TEST_F(LiveModeTest, APlanIsGoneOnWithInItsProject)
     showPlan(Status::Done, Status::Active);
     EXPECT_TRUE(stage.projects().planItemsForProject(other.projectID).empty());
     companion.stopSession();
+    stage.run();
 
-    stage.projects().selectProject(blog.projectID);
-    companion.projects().restoreProjectPlan();
+    EXPECT_EQ(stage.projects().selectedProjectID(), blog.projectID);
     companion.startLiveMode();
     stage.run();
     EXPECT_THAT(statuses(), testing::ElementsAre(Done, Active));
     showPlan(Status::Done, Status::Done);
     companion.stopSession();
+    stage.run();
     companion.startLiveMode();
     stage.run();
     EXPECT_THAT(statuses(), testing::IsEmpty()) << "room for the next plan";
@@ -113,8 +108,7 @@ TEST_F(LiveModeTest, ARestartGoesOnInTheOtherProject)
     stage.run();
     talk("First");
     const auto other = addPlannedProject("Other");
-    EXPECT_TRUE(companion.liveMode().startLiveMode(
-        LiveMode::WhenRunning::Restart, LiveStartPlanMode::RestoreProjectPlan));
+    EXPECT_TRUE(companion.liveMode().startLiveMode(LiveMode::WhenRunning::Restart, other));
     stage.run();
     talk("Second");
     companion.stopSession();
@@ -136,25 +130,6 @@ TEST_F(LiveModeTest, NothingStartsWithoutPermissions)
     EXPECT_FALSE(fresh.liveMode().startLiveMode());
     fresh.startQuickLiveMode();
     EXPECT_TRUE(fresh.memory().projects.projects().empty());
-}
-
-TEST_F(LiveModeTest, EachStartDoesWhatItShouldWithThePlan)
-{
-    using enum LiveStartPlanMode;
-    const auto start = [&](LiveStartPlanMode mode) {
-        companion.liveMode().startLiveMode(LiveMode::WhenRunning::Refuse, mode);
-        companion.stopSession();
-        return workingPlanTitle();
-    };
-    const auto planned = addPlannedProject("Planned");
-    const auto blank = companion.projects().addProject({.title = "Blank"});
-    EXPECT_EQ(start(RestoreProjectPlan), std::nullopt);
-    stage.projects().selectProject(planned.projectID);
-    EXPECT_EQ(start(RestoreProjectPlan), "Planned");
-    EXPECT_EQ(start(FreshUnlessPlanned), "Planned");
-    stage.projects().selectProject(blank.projectID);
-    EXPECT_EQ(start(KeepCurrentPlan), "Planned");
-    EXPECT_EQ(start(FreshUnlessPlanned), std::nullopt);
 }
 
 TEST_F(LiveModeTest, ADeveloperDiscardsASessionWithItsProject)

@@ -45,7 +45,7 @@ protected:
     {
         return stage.companion->planning().applyProjectPlanResult(plan(stage, goal, kind), goal);
     }
-    static const std::optional<QuillfernWorkingPlan>& workingPlan(LiveCompanionStage& stage)
+    static std::optional<QuillfernWorkingPlan> workingPlan(LiveCompanionStage& stage)
     {
         return stage.companion->memory().workingContext.currentSnapshot().activePlan;
     }
@@ -77,6 +77,7 @@ TEST_F(PlanningTest, APlanBecomesAStoredProject)
     EXPECT_TRUE(first->shown().position.isVisible);
 
     // The next one has nothing of it, and is a project of its own even with the same words.
+    first->run(1s);
     apply(*first, "Make a short product video");
     EXPECT_NE(store.selectedProjectID(), blog);
     EXPECT_EQ(workingPlan(*first)->version, 1);
@@ -92,23 +93,23 @@ TEST_F(PlanningTest, APlanBecomesAStoredProject)
 TEST_F(PlanningTest, AGuidedProjectIsMadeOnce)
 {
     const auto stage = loadedProgram();
-    const auto& session = stage->companion->session().state();
+    const auto instructions = [&] { return stage->companion->session().settings().instructions(); };
     for (int time = 0; time < 2; ++time) {
         const auto summary =
             apply(*stage, "Build a small blog", ProjectPlanRequestKind::GuidedProject);
         ASSERT_TRUE(summary);
         EXPECT_EQ(summary->kind, Kind::GuidedProject);
         EXPECT_EQ(stage->projects().projects().size(), 1);
-        EXPECT_EQ(session.sessionContextSourceTemplateName(), summary->title);
+        EXPECT_EQ(instructions().guide->name, summary->title);
     }
     EXPECT_FALSE(stage->companion->memory().userProfile.snapshot().facts.empty());
 
     auto result = std::get<ProjectPlanGuidedProject>(
         plan(*stage, "Make a short product video", ProjectPlanRequestKind::GuidedProject));
-    const auto before = session.sessionContextText();
+    const auto before = instructions();
     result.sessionTemplate.slug = "Not A Slug";
     EXPECT_FALSE(stage->companion->planning().applyProjectPlanResult(result, "Goal"));
-    EXPECT_EQ(session.sessionContextText(), before);
+    EXPECT_EQ(instructions(), before);
     EXPECT_EQ(stage->projects().projects().size(), 1);
 }
 
@@ -241,7 +242,7 @@ TEST_F(PlanningTest, ALinkedProjectTakesTheSessionThatRuns)
     EXPECT_TRUE(std::holds_alternative<std::monostate>(state()));
     const auto project = *stage->projects().selectedProject();
     EXPECT_EQ(project.sourceSlug, "weekly-product-video");
-    EXPECT_EQ(stage->companion->session().state().sessionContextSourceTemplateLaunchID(), "mail");
+    EXPECT_EQ(stage->companion->session().settings().instructions().guide->launchID, "mail");
     ASSERT_EQ(stage->projects().liveRuns().size(), 2);
     EXPECT_EQ(stage->projects().liveRuns()[0].projectID, project.id);
     EXPECT_EQ(stage->projects().liveRuns()[1].projectID, old);
@@ -258,11 +259,8 @@ TEST_F(PlanningTest, ALinkAtLaunchGoesOnWithTheChallenge)
     };
 
     const auto first = program();
-    auto& context = first->companion->memory().workingContext;
-    context.replaceActivePlan(
-        QuillfernWorkingPlan{.titleText = "Another project", .steps = {{.labelText = "Rest"}}});
     open(*first);
-    const auto shown = context.currentSnapshot().activePlan;
+    const auto shown = workingPlan(*first);
     EXPECT_EQ(shown ? shown->sourceChallengeID : std::nullopt, slug);
     auto& challenges = first->companion->memory().challenges;
     const auto step = challenges.record(slug)->milestones[0].checkpoints[0].steps[0].id;
@@ -305,7 +303,7 @@ TEST_F(PlanningTest, Onboarding)
     guided.hideAdaptiveBarForOnboarding();
     EXPECT_FALSE(stage.shown().position.isVisible);
     guided.startFreeformOnboardingFirstProject();
-    EXPECT_EQ(stage.companion->session().state().sessionContextText().size(), 713);
+    EXPECT_EQ(stage.companion->session().settings().instructions().text.size(), 713);
     EXPECT_EQ(stage.projects().selectedProject()->title, "First project");
 
     stage.settings.set("hasCompletedGeminiLiveOnboarding", false);
@@ -326,7 +324,6 @@ TEST_F(PlanningTest, WhoDeletesTheSelectedProjectSeesTheNextOnesPlan)
             {{.id = QUuid::createUuid(),
                 .title = title,
                 .status = QuillfernProjectPlanItemStatus::Active}});
-        projects.restoreProjectPlan();
         return selection.projectID;
     };
     add("First");
@@ -336,9 +333,11 @@ TEST_F(PlanningTest, WhoDeletesTheSelectedProjectSeesTheNextOnesPlan)
     EXPECT_EQ(workingPlan(stage)->titleText, "Third");
     projects.deleteProject(third);
     EXPECT_EQ(workingPlan(stage)->titleText, "First");
+    stage.run();
     EXPECT_EQ(stage.shown().plan.planTitle, "First");
     projects.deleteAllProjects();
     EXPECT_FALSE(workingPlan(stage));
+    stage.run();
     EXPECT_TRUE(stage.shown().plan.planTasks.empty());
 }
 
@@ -381,13 +380,12 @@ TEST_F(PlanningTest, RandomCommands)
                 .planPatch = patch()});
         },
         [&] { apply(ProjectPlanChallenge{.challenge = challenge()}); },
-        [&] { companion.projects().applyTurn("?", "!", {}, patch(), ChallengeSource::Kept); },
+        [&] { companion.projects().applyTurn("?", "!", {}, patch()); },
         [&] { companion.projects().deleteProject(anyProject()); },
         [&] {
             if (random() % 5 == 0) companion.projects().deleteAllProjects();
         },
         [&] { stage.projects().selectProject(anyProject()); },
-        [&] { companion.projects().restoreProjectPlan(); },
         [&] { challenges.pause(challenge().id); }, [&] { challenges.resume(challenge().id); },
         [&] { companion.startLiveMode(); }, [&] { companion.startQuickLiveMode(); },
         [&] { companion.stopSession(); }, [&] { stage.run(std::chrono::seconds(random() % 5)); },

@@ -88,9 +88,15 @@ private:
         case 2:
             return companion().stopSession();
         default:
-            companion().liveMode().startLiveMode(
-                LiveMode::WhenRunning::Restart, LiveStartPlanMode::RestoreProjectPlan);
+            return resume();
         }
+    }
+    void resume()
+    {
+        const auto projects = m_stage.projects().projects();
+        if (projects.empty()) return;
+        const auto place = m_stage.projects().selectProject(projects[below(projects.size())].id);
+        if (place) companion().liveMode().startLiveMode(LiveMode::WhenRunning::Restart, place);
     }
     void sumUp() { companion().bar().summarizeAndEndLiveSession(); }
     void talk()

@@ -128,7 +128,7 @@ private:
     }
     void learn()
     {
-        memory().workingContext.applyTurn(text(), text(), {}, {}, ChallengeSource::Kept);
+        memory().workingContext.applyTurn(text(), text());
         memory().userProfile.mergeFacts({{.id = "fact-" + QString::number(below(5)),
             .key = "Fact",
             .value = text(),

@@ -23,7 +23,7 @@ inline Shown shownBy(
     add("questions", memory.screenQuestions.entries());
     for (const auto& entry : memory.sessionHistory.entries())
         shown["session history"].insert(toJson(*entry).dump());
-    add("events", memory.workingContext.currentSnapshot().recentEvents);
+    add("events", memory.workingContext.completeSnapshot().recentEvents);
     add("facts", memory.userProfile.snapshot().facts);
     add("workflows", workflowMemory);
     for (const auto& challenge : memory.challenges.allChallenges())
@@ -122,7 +122,7 @@ inline void work(CompanionStage& program, const QString& name)
     const auto asked = question(name + " asks?", now);
     memory.screenQuestions.add(asked);
     storage.syncScreenQuestionHistory(asked);
-    memory.workingContext.applyTurn(name + " works", "Go on", {}, {}, ChallengeSource::Kept);
+    memory.workingContext.applyTurn(name + " works", "Go on");
     program.workflowMemory = GeminiLiveWorkflowMemoryStore::applyingUpdate(
         {.completedMilestoneIDs = {"claude-code-installed"}},
         GeminiLiveSessionWorkflowID::LocalSetup, program.workflowMemory, now);

@@ -131,6 +131,10 @@ export async function startChallengeOnWebsite(quillfern, browserPort) {
     const tabs = await quillfern.page("adaptive-bar-menu");
     await tabs.getByRole("button", { name: "End" }).waitFor();
     await browser.disconnect();
+    // A session in which nobody said anything would leave nothing.
+    const bar = await quillfern.page("adaptive-bar");
+    await type(bar.getByRole("textbox"), "What comes first?");
+    await press("Return");
 }
 
 export async function darken(quillfern) {

@@ -6,7 +6,7 @@ namespace {
 
 using Snapshot = QuillfernWorkingContextSnapshot;
 using Plan = QuillfernWorkingPlan;
-using Step = QuillfernWorkingPlanStep;
+using Step = GeminiLiveTodoTask;
 using Steps = std::vector<Step>;
 using EventKind = QuillfernWorkingContextEventKind;
 using enum GeminiLiveTodoTaskStatus;

@@ -1,5 +1,6 @@
 #include "app/UserDefaultsKeyCatalog.h"
 #include "panels/CompanionPageActions.h"
+#include "projects/ProjectContext.h"
 #include "support/PanelStage.h"
 
 #include <QClipboard>
@@ -89,28 +90,22 @@ TEST_F(CompanionPageTest, FollowsASession)
     EXPECT_EQ(state()["currentProject"]["hasResumableActivity"], true);
 }
 
-TEST_F(CompanionPageTest, NamesTheGuideThatTheInstructionsCameFrom)
+TEST(CompanionPage, NamesTheGuideThatTheInstructionsCameFrom)
 {
-    const QString context = "Steps\n\n  purpose:  Ship it \nPurpose: Later";
+    using Guide = SessionInstructions::Guide;
+    const QString text = "Steps\n\n  purpose:  Ship it \nPurpose: Later";
     struct {
-        LiveSessionSettings::SourceTemplate source;
+        std::optional<Guide> guide;
         QString text;
         Json name, summary, label;
     } const cases[] = {
-        {{}, context, nullptr, nullptr, nullptr},
-        {{.name = "Blog"}, context, nullptr, nullptr, nullptr},
-        {{.name = "", .slug = "blog"}, context, nullptr, nullptr, nullptr},
-        {{"Blog", " Write ", "blog"}, context, "Blog", "Write", "Guided Project"},
-        {{"Blog", " ", "first-session-blog"}, context, "Blog", "Ship it", "Starter"},
-        {{"Blog", {}, "blog"}, "Purpose:\nPurpose: Later", "Blog", nullptr, "Guided Project"},
+        {{}, text, nullptr, nullptr, nullptr},
+        {Guide{"Blog", " Write ", "blog"}, text, "Blog", "Write", "Guided Project"},
+        {Guide{"Blog", " ", "first-session-blog"}, text, "Blog", "Ship it", "Starter"},
+        {Guide{"Blog", {}, "blog"}, "Purpose:\nPurpose: Later", "Blog", nullptr, "Guided Project"},
     };
     for (const auto& expected : cases) {
-        LiveSessionState state;
-        state.sessionContextText.set(expected.text);
-        state.sessionContextSourceTemplateName.set(expected.source.name);
-        state.sessionContextSourceTemplateSummary.set(expected.source.summary);
-        state.sessionContextSourceTemplateSlug.set(expected.source.slug);
-        const Json shown = sessionTemplateState(state);
+        const Json shown = sessionTemplateState({.text = expected.text, .guide = expected.guide});
         EXPECT_EQ(shown["activeImportedSessionTemplateName"], expected.name);
         EXPECT_EQ(shown["activeImportedSessionTemplateSummary"], expected.summary);
         EXPECT_EQ(shown["activeSessionContextSourceLabel"], expected.label);
@@ -181,23 +176,21 @@ TEST_F(CompanionPageTest, ShowsTheSelectedProject)
 
 TEST_F(CompanionPageTest, ClearsTheInstructionsWithTheGuidedProjectThatTheyCameWith)
 {
-    const auto guided = companion->projects().addProject({.title = "Blog",
-        .sourceType = QuillfernProjectSourceType::GuidedTemplate,
-        .sourceSlug = "blog"});
-    const auto instruct = [&](const char* slug) {
-        companion->session().settings().applySessionContext(
-            "Be kind", {}, {.name = "Guide", .slug = slug});
-    };
-    instruct("another");
-    post(page, "companion/clearSessionInstructions");
-    EXPECT_EQ(session()["sessionContextText"], "");
-    EXPECT_EQ(projects().selectedProjectID(), guided.projectID);
-    instruct("blog");
-    post(page, "companion/clearSessionInstructions");
-    EXPECT_EQ(projects().selectedProjectID(), std::nullopt);
-
+    const auto own = companion->projects().addProject({.title = "Own"});
     post(page, "companion/applySessionInstructions", {{"text", "Be brief"}});
     EXPECT_EQ(session()["sessionContextText"], "Be brief");
+    post(page, "companion/clearSessionInstructions");
+    EXPECT_EQ(session()["sessionContextText"], "");
+    EXPECT_EQ(projects().selectedProjectID(), own.projectID);
+
+    companion->projects().addProject({.title = "Blog",
+        .sourceType = QuillfernProjectSourceType::GuidedTemplate,
+        .sourceSlug = "blog",
+        .context = withInstructions({}, {.text = "Be kind"})});
+    EXPECT_EQ(session()["activeImportedSessionTemplateName"], "Blog");
+    post(page, "companion/clearSessionInstructions");
+    EXPECT_EQ(session()["sessionContextText"], "");
+    EXPECT_EQ(projects().selectedProjectID(), std::nullopt);
 }
 
 TEST_F(CompanionPageTest, StoresSettingsThatMakeSense)

@@ -52,7 +52,7 @@ TEST(DisplayTexts, ReadAsPeopleWriteThem)
 TEST(HistoryState, ProjectsWithTheirPlansSessionsAndMessages)
 {
     QuillfernProjectStore store;
-    EXPECT_EQ(projectsSection(store, false),
+    EXPECT_EQ(projectsSection(store, std::nullopt, false),
         Json::parse(R"({"statusText": "No projects yet", "entries": [], "canClear": false})"));
 
     const auto first = store.addProject({.title = "Blog"}, morning,
@@ -75,8 +75,10 @@ TEST(HistoryState, ProjectsWithTheirPlansSessionsAndMessages)
     store.addMessages(messages);
     store.createSession(first.projectID, {}, morning);
 
-    const Json section = projectsSection(store, true);
-    EXPECT_EQ(section["statusText"], "1 project - 2 sessions");
+    const QuillfernProjectSelection atWork{first.projectID, *store.selectedSessionID()};
+    store.addProject({.title = "Selected"}, morning.addSecs(-1));
+    const Json section = projectsSection(store, atWork, true);
+    EXPECT_EQ(section["statusText"], "2 projects - 3 sessions");
     EXPECT_EQ(section["canClear"], true);
     const Json& project = section["entries"][0];
     EXPECT_EQ(project["id"], toJson(first.projectID));

@@ -91,66 +91,6 @@ TEST_F(ProjectPlan, FollowsItsChallenge)
     EXPECT_FALSE(applyChallengeProgress(store, {.id = "launch"}, at(90)));
 }
 
-TEST_F(ProjectPlan, ShowsNineStepsAroundTheActiveOne)
-{
-    struct Case {
-        int count;
-        int active;
-        int firstStep;
-        std::size_t steps;
-    };
-    for (const Case& c :
-        {Case{12, 10, 3, 9}, {12, 2, 0, 9}, {12, 5, 1, 9}, {9, 8, 0, 9}, {2, 1, 0, 2}}) {
-        Items items;
-        for (int index = 0; index < c.count; ++index)
-            items.push_back(planItem(index, 1, "Item", index));
-        items[c.active].status = Status::Active;
-        writable(store.planItems).set(items);
-        const auto plan = workingPlan(store, uuid(1), at(60));
-        ASSERT_TRUE(plan);
-        EXPECT_EQ(plan->steps.size(), c.steps);
-        EXPECT_EQ(plan->steps[0].id, formatUuid(uuid(c.firstStep)));
-        EXPECT_EQ(plan->activeStepID, formatUuid(uuid(c.active)));
-    }
-}
-
-TEST_F(ProjectPlan, BecomesAWorkingPlan)
-{
-    store.updateProject(uuid(1), [](auto& project) {
-        project.activePlanItemID = uuid(4);
-        project.sourceSlug = "slug";
-    });
-    Items items{planItem(4, 1, "Dig", 0, Status::Done, {{"working_plan_title", " "}}),
-        planItem(5, 1, "Plant", 1, Status::Active, {{"working_plan_title", " Spring \n work "}}),
-        planItem(6, 1, "Water", 2, Status::Active, {{"challenge_id", "c"}})};
-    items[1].detail = "Beans";
-    writable(store.planItems).set(items);
-    auto plan = workingPlan(store, uuid(1), at(60));
-    ASSERT_TRUE(plan);
-    EXPECT_EQ(*plan,
-        (QuillfernWorkingPlan{.titleText = "Spring work",
-            .activeStepID = formatUuid(uuid(5)),
-            .steps = {{formatUuid(uuid(4)), "Dig", {}, GeminiLiveTodoTaskStatus::Done},
-                {formatUuid(uuid(5)), "Plant", "Beans", GeminiLiveTodoTaskStatus::Active},
-                {formatUuid(uuid(6)), "Water", {}, GeminiLiveTodoTaskStatus::Active}},
-            .status = QuillfernWorkingPlanStatus::Active,
-            .version = 0,
-            .updatedAt = at(60)}));
-
-    store.updateProject(uuid(1), [](auto& project) {
-        project.activePlanItemID = uuid(6);
-        project.sourceType = QuillfernProjectSourceType::ChallengeTemplate;
-    });
-    plan = workingPlan(store, uuid(1), at(60));
-    EXPECT_EQ(plan->activeStepID, formatUuid(uuid(6)));
-    EXPECT_EQ(plan->sourceChallengeID, "slug");
-    store.updateProject(uuid(1), [](auto& project) { project.sourceSlug.reset(); });
-    EXPECT_EQ(workingPlan(store, uuid(1), at(60))->sourceChallengeID, "c");
-
-    writable(store.planItems).set({planItem(4, 1, "Dig", 0)});
-    EXPECT_FALSE(workingPlan(store, uuid(1), at(60))) << "nothing is active";
-}
-
 TEST_F(ProjectPlan, TellsItsProgress)
 {
     EXPECT_EQ(planProgressText(store, uuid(1)), "No plan yet");

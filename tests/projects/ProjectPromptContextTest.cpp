@@ -51,10 +51,7 @@ clay.)");
 TEST_F(ProjectPromptContext, NeedsAProjectAndASession)
 {
     EXPECT_EQ(text(), "Current project: Garden\n\nProject plan: None.");
-    writable(store.selectedProjectID).set(uuid(1));
-    EXPECT_FALSE(promptContextText(store));
-    writable(store.selectedSessionID).set(uuid(11));
-    EXPECT_EQ(promptContextText(store), text());
+    EXPECT_FALSE(promptContextText(store, std::nullopt));
     EXPECT_FALSE(promptContextText(store, QuillfernProjectSelection{uuid(9), uuid(11)}));
 }
 

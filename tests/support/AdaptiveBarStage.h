@@ -95,7 +95,7 @@ struct AdaptiveBarStage : LiveSessionStage {
         return {.companion = companion,
             .liveSession = *session,
             .holdShortcut = holdShortcut,
-            .projects = projects,
+            .atWork = atWork,
             .challenges = challenges,
             .analytics = analytics,
             .notifications = notifications,
@@ -106,6 +106,7 @@ struct AdaptiveBarStage : LiveSessionStage {
 
     FakeBarCompanion companion{*session};
     QuillfernProjectStore projects;
+    const ProjectAtWork atWork{projects, challenges};
     Published<GeminiLiveHoldShortcut> holdShortcut{GeminiLiveHoldShortcut::defaultShortcut()};
     HttpClient http;
     QuillfernAnalytics analytics{clientContext, http};

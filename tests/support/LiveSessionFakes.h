@@ -127,6 +127,7 @@ class FakeDisplay : public LiveSessionDisplay {
 public:
     void apply(const GeminiQuillfernDirective& directive) override { card = directive.titleText; }
     void apply(const GeminiLiveTodoPlanDirective& directive) override { plan = directive.plan; }
+    void applyProgress(const GeminiLiveTodoPlan& plan) override { progress = plan; }
     void apply(const GeminiLiveAdaptiveBarQuickActionsDirective& directive) override
     {
         chips = directive.actions;
@@ -139,6 +140,7 @@ public:
 
     std::optional<QString> card;
     std::optional<GeminiLiveTodoPlan> plan;
+    std::optional<GeminiLiveTodoPlan> progress;
     std::vector<GeminiLiveAdaptiveBarQuickAction> chips;
 };
 
@@ -150,6 +152,7 @@ public:
         return userProfile;
     }
     std::optional<QString> workingContextText() const override { return workingContext; }
+    SessionInstructions instructions() const override { return sessionInstructions; }
     bool begin(const GeminiLiveDeepScreenAnalysisRequest&) override { return begin(); }
     bool begin(const GeminiLiveDeepThinkingRequest&) override { return begin(); }
     void onUsageEvent(const QString& name, const Json& properties) override
@@ -179,6 +182,7 @@ public:
     std::function<void()> onAnything; // may command the session
     std::optional<QString> userProfile;
     std::optional<QString> workingContext;
+    SessionInstructions sessionInstructions;
     bool takesWork = false;
     int workBegun = 0;
     QStringList usage;

@@ -44,6 +44,12 @@ struct LiveSessionStage {
     GeminiLiveInteractionPhase phase() const { return session->state().interactionPhase(); }
 
     QuillfernLiveClientListener& model() const { return client->events(); }
+    void instruct(const QString& text)
+    {
+        const QString previous = session->settings().effectiveSessionContextText();
+        companion.sessionInstructions = {.text = text};
+        session->settings().instructionsChanged(previous);
+    }
     void userSays(const QString& text) { model().onInputTranscript(text); }
     void modelSays(const QString& text, std::chrono::milliseconds length = std::chrono::seconds(1))
     {

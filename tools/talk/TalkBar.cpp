@@ -12,11 +12,12 @@ std::optional<QString> BarDisplay::planText() const { return planContextText(m_b
 
 TalkBar::TalkBar(const Services& services)
     : m_shortcuts(services.settings)
+    , m_atWork(m_projects, services.challenges)
     , m_palette(services.settings)
     , m_manager({.companion = services.companion,
           .liveSession = services.session,
           .holdShortcut = m_shortcuts.holdShortcut,
-          .projects = m_projects,
+          .atWork = m_atWork,
           .challenges = services.challenges,
           .analytics = services.analytics,
           .notifications = services.notifications,

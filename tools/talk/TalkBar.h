@@ -44,7 +44,8 @@ public:
 
 private:
     GeminiLiveShortcutMonitor m_shortcuts;
-    QuillfernProjectStore m_projects;
+    QuillfernProjectStore m_projects; // stays empty
+    const ProjectAtWork m_atWork;
     const QuillfernPalette m_palette;
     AdaptiveBarManager m_manager;
     AdaptiveBarWindows m_windows;

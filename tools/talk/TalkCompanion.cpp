@@ -90,8 +90,8 @@ Task<> TalkCompanion::answer(GeminiLiveDeepThinkingRequest request, std::stop_to
         const auto result =
             co_await m_planner.requestPlan(m_planner.makeRequest(goal, token), {}, stop);
         if (work.finish(request.id))
-            work.sendResult("[quillfern delegated deep thinking result]\nSpeakable answer: "
-                + apply(result, request.questionText)
+            work.sendResult(
+                "[quillfern delegated deep thinking result]\nSpeakable answer: " + apply(result)
                 + "\nSay only the speakable answer.\n"
                   "[/quillfern delegated deep thinking result]");
     } catch (const std::exception& error) {
@@ -102,7 +102,7 @@ Task<> TalkCompanion::answer(GeminiLiveDeepThinkingRequest request, std::stop_to
 }
 
 // Returns what the model is told.
-QString TalkCompanion::apply(const ProjectPlanResult& result, const QString& question)
+QString TalkCompanion::apply(const ProjectPlanResult& result)
 {
     if (const auto* const answer = std::get_if<ProjectPlanAnswer>(&result)) {
         print("[thinking] " + answer->answerText);
@@ -114,10 +114,8 @@ QString TalkCompanion::apply(const ProjectPlanResult& result, const QString& que
         return "More must be known first. " + questions.join(' ');
     }
     if (const auto* const plan = std::get_if<ProjectPlanWorkingPlan>(&result)) {
-        m_workingContext.applyTurn(question, "The plan is shown.", plan->contextPatch,
-            plan->planPatch, ChallengeSource::Kept);
-        if (const auto directive = m_workingContext.todoPlanDirective())
-            m_display.apply(*directive);
+        m_plan = patchedItems(std::move(m_plan), plan->planPatch, QDateTime::currentDateTimeUtc());
+        m_display.apply(GeminiLiveTodoPlanDirective{.plan = visiblePlan({}, m_plan)});
     }
     return "The plan is shown.";
 }
@@ -174,5 +172,5 @@ void TalkCompanion::startQuickLiveMode()
     if (m_windows) m_windows->show();
     m_session->start();
     if (m_bar && m_bar->state().content.mode == AdaptiveBarMode::Minimized)
-        m_bar->presentSessionStartCard(std::nullopt, false);
+        m_bar->presentSessionStartCard(std::nullopt);
 }

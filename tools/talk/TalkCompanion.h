@@ -6,7 +6,7 @@
 #include "bar/control/AdaptiveBarManager.h"
 #include "bar/control/AdaptiveBarWindowManager.h"
 #include "live/inputs/screen/ScreenSnapshotProvider.h"
-#include "memory/QuillfernWorkingContextManager.h"
+#include "projects/PlanSteps.h"
 
 // Stands in for the companion: starts and stops the session, reads the screen for the model and for
 // the user, thinks and plans for the model, and prints what came of a session. It knows no
@@ -14,13 +14,12 @@
 class TalkCompanion : public LiveSessionCompanion, public AdaptiveBarCompanion {
 public:
     TalkCompanion(BetaAccessManager& account, const Backend& backend,
-        const ScreenSnapshotProvider& snapshots, LiveSessionDisplay& display, const Clock& clock)
+        const ScreenSnapshotProvider& snapshots, LiveSessionDisplay& display)
         : m_account(account)
         , m_screenAnalysis(backend)
         , m_planner(backend)
         , m_snapshots(snapshots)
         , m_display(display)
-        , m_workingContext(clock)
     {
     }
     void setSession(LiveSessionManager& session) { m_session = &session; }
@@ -29,6 +28,7 @@ public:
     // For the live session
     std::optional<QString> userProfileText() const override { return std::nullopt; }
     std::optional<QString> workingContextText() const override { return std::nullopt; }
+    SessionInstructions instructions() const override { return {}; }
     bool begin(const GeminiLiveDeepScreenAnalysisRequest& request) override;
     bool begin(const GeminiLiveDeepThinkingRequest& request) override;
     void onUsageEvent(const QString&, const Json&) override { }
@@ -76,7 +76,7 @@ private:
     Task<GeminiScreenAnalysisResult> read(ScreenQuestion question, std::stop_token stop);
     Task<> answer(GeminiLiveDeepScreenAnalysisRequest request, std::stop_token stop);
     Task<> answer(GeminiLiveDeepThinkingRequest request, std::stop_token stop);
-    QString apply(const ProjectPlanResult& result, const QString& question);
+    QString apply(const ProjectPlanResult& result);
     Task<> answer(QString question, std::stop_token stop);
 
     BetaAccessManager& m_account;
@@ -84,7 +84,7 @@ private:
     const ProjectPlanClient m_planner;
     const ScreenSnapshotProvider& m_snapshots;
     LiveSessionDisplay& m_display;
-    QuillfernWorkingContextManager m_workingContext;
+    PlanItems m_plan; // that was drawn up
     LiveSessionManager* m_session = nullptr;
     AdaptiveBarManager* m_bar = nullptr; // both where the bar shows the session
     AdaptiveBarWindowManager* m_windows = nullptr;

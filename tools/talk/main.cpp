@@ -124,7 +124,7 @@ int main(int argc, char** argv)
     LiveSessionDisplay* display = &printedDisplay;
     if (hasBar) display = &barDisplay;
     if (shownOverlays) display = &*shownOverlays;
-    TalkCompanion companion(account, backend, snapshots, *display, clock);
+    TalkCompanion companion(account, backend, snapshots, *display);
 
     const auto makeClient = [&providers](
                                 QuillfernLiveProvider which, QuillfernLiveClientSetup setup) {

@@ -1,7 +1,9 @@
 #include "AdaptiveBarBindings.h"
 
+#include "AdaptiveBarCards.h"
 #include "AdaptiveBarSurfaces.h"
 #include "base/Localized.h"
+#include "projects/ProjectContext.h"
 
 namespace {
 
@@ -16,6 +18,11 @@ OptionalText nonEmpty(const OptionalText& text)
 void setProject(AdaptiveBarState& state, const std::optional<QuillfernProject>& project)
 {
     AdaptiveBarLiveControlModel& live = state.liveControl;
+    const auto instructions = project ? sessionInstructions(*project) : SessionInstructions();
+    const auto& guide = instructions.guide;
+    live.hasSessionInstructions = !instructions.text.trimmed().isEmpty();
+    live.activeGuidedProjectName = guide ? OptionalText(guide->name) : std::nullopt;
+    live.activeGuidedProjectSummary = guide ? guide->summary : std::nullopt;
     live.currentProjectTitle = project ? nonEmpty(project->title) : std::nullopt;
     live.currentProjectSummary = project ? nonEmpty(project->summary) : std::nullopt;
     live.currentProjectSourceType = project ? std::optional(project->sourceType) : std::nullopt;
@@ -43,18 +50,10 @@ AdaptiveBarBindings::AdaptiveBarBindings(
     mirror<GeminiLiveHoldShortcut>(m_sources.holdShortcut, [](auto& state, const auto& shortcut) {
         state.liveControl.liveShortcutPrimaryDisplayText = shortcut.displayText();
     });
-    const auto refreshProject = [this](AdaptiveBarState& state, const auto&) {
-        setProject(state, m_sources.projects.selectedProject());
-    };
-    mirror<std::vector<QuillfernProject>>(m_sources.projects.projects, refreshProject);
-    mirror<std::optional<QUuid>>(m_sources.projects.selectedProjectID, refreshProject);
-    mirror<QString>(session.sessionContextText, [](auto& state, const QString& text) {
-        state.liveControl.hasSessionInstructions = !text.trimmed().isEmpty();
-    });
-    mirror<OptionalText>(
-        session.sessionContextSourceTemplateName, into(&Live::activeGuidedProjectName));
-    mirror<OptionalText>(
-        session.sessionContextSourceTemplateSummary, into(&Live::activeGuidedProjectSummary));
+    mirror<std::optional<QuillfernProject>>(m_sources.atWork.project, setProject);
+    // Who presents a plan at once has the newest one already.
+    follow<std::optional<GeminiLiveTodoPlan>>(m_sources.atWork.plan,
+        [this](auto& state, const auto&) { followPlan(state, m_sources.atWork.plan()); });
     mirror<std::optional<ChallengeProgressSnapshot>>(
         m_sources.challenges.activeChallenge, [](auto& state, const auto& challenge) {
             state.liveControl.activeChallengeTitle =

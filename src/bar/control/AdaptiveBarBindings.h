@@ -2,9 +2,8 @@
 
 #include "AdaptiveBarCompanion.h"
 #include "AdaptiveBarSession.h"
-#include "challenges/ChallengeMilestoneManager.h"
 #include "live/inputs/keys/GeminiLiveHoldShortcut.h"
-#include "projects/QuillfernProjectStore.h"
+#include "projects/ProjectAtWork.h"
 
 // Carries what others publish into the bar's state, in the order in which it was published.
 class AdaptiveBarBindings {
@@ -13,7 +12,7 @@ public:
         const AdaptiveBarCompanion& companion;
         const LiveSessionState& liveSession;
         const Published<GeminiLiveHoldShortcut>& holdShortcut;
-        const QuillfernProjectStore& projects;
+        const ProjectAtWork& atWork;
         const ChallengeMilestoneManager& challenges;
     };
     using Edit = std::function<void(AdaptiveBarState&)>;

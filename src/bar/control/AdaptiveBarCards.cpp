@@ -3,6 +3,7 @@
 #include "AdaptiveBarAnswers.h"
 #include "AdaptiveBarSurfaces.h"
 #include "base/Localized.h"
+#include "projects/ProjectContext.h"
 
 using Mode = AdaptiveBarMode;
 using Kind = SurfaceContentKind;
@@ -145,6 +146,21 @@ void applyTodoPlanDirective(
     selectSurface(state, Kind::Plan, selection);
 }
 
+void followPlan(AdaptiveBarState& state, const std::optional<GeminiLiveTodoPlan>& plan)
+{
+    const AdaptiveBarPlanModel& shown = state.plan;
+    if (!plan) {
+        if (!shown.planTasks.empty()) hidePlan(state);
+        return;
+    }
+    if (shown.planTitle == plan->titleText && shown.planTasks == plan->tasks
+        && shown.activeTaskID == plan->activeTaskID)
+        return;
+    if (shown.planTasks.empty() && !plan->hasOpenTask()) return;
+    applyTodoPlanDirective(state, {.plan = plan}, PlanOrigin::RestoredForResume);
+    if (state.content.card.source == Source::PlanTask) presentCurrentPlanTaskCard(state);
+}
+
 qsizetype currentPlanTaskIndex(
     const std::vector<GeminiLiveTodoTask>& tasks, const std::optional<QString>& activeTaskID)
 {
@@ -216,17 +232,17 @@ void expand(AdaptiveBarState& state)
 }
 
 void presentSessionStartCard(
-    AdaptiveBarState& state, const std::optional<QuillfernProject>& project, bool hasSessionContext)
+    AdaptiveBarState& state, const std::optional<QuillfernProject>& project)
 {
     if (state.content.mode != Mode::Minimized || hasPlanOrSteps(state)) return;
     AdaptiveBarRichCard card{.titleText = localized("New Session"),
         .bodyText = localized("Ask a question, describe what you want to learn or achieve, and say "
                               "what you need help with."),
         .source = Source::SessionStart};
-    const AdaptiveBarLiveControlModel& live = state.liveControl;
-    if (hasSessionContext && live.activeGuidedProjectName) {
-        card.titleText = live.activeGuidedProjectName;
-        card.bodyText = live.activeGuidedProjectSummary.value_or(localized(
+    const auto guide = project ? sessionInstructions(*project).guide : std::nullopt;
+    if (guide) {
+        card.titleText = guide->name;
+        card.bodyText = guide->summary.value_or(localized(
             "Your guided session is starting — quillfern will walk you through each step."));
     } else if (project && project->sourceType != QuillfernProjectSourceType::Blank
         && !project->title.isEmpty()) {

@@ -14,6 +14,8 @@ enum class PlanOrigin { Live, RestoredForResume };
 // card or an answer.
 void applyTodoPlanDirective(AdaptiveBarState& state, const GeminiLiveTodoPlanDirective& directive,
     PlanOrigin origin = PlanOrigin::Live);
+// Keeps up with the plan of the project at work. A finished one doesn't show itself anew.
+void followPlan(AdaptiveBarState& state, const std::optional<GeminiLiveTodoPlan>& plan);
 // The active task, or the one that should be next.
 qsizetype currentPlanTaskIndex(
     const std::vector<GeminiLiveTodoTask>& tasks, const std::optional<QString>& activeTaskID);
@@ -29,8 +31,8 @@ bool jumpToTask(AdaptiveBarState& state, qint64 index);
 void expand(AdaptiveBarState& state);
 
 // Greets a session while the bar is minimized and has no plan.
-void presentSessionStartCard(AdaptiveBarState& state,
-    const std::optional<QuillfernProject>& project, bool hasSessionContext);
+void presentSessionStartCard(
+    AdaptiveBarState& state, const std::optional<QuillfernProject>& project);
 
 void presentScreenQuestionAnswer(
     AdaptiveBarState& state, const AdaptiveBarScreenQuestionAnswerPreview& answer);

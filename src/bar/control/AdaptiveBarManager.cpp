@@ -23,7 +23,7 @@ AdaptiveBarManager::AdaptiveBarManager(Services services)
     , m_bindings({.companion = m_services.companion,
                      .liveSession = m_services.liveSession.state(),
                      .holdShortcut = m_services.holdShortcut,
-                     .projects = m_services.projects,
+                     .atWork = m_services.atWork,
                      .challenges = m_services.challenges},
           [this](const Edit& edit) { change(edit); })
 {
@@ -60,18 +60,21 @@ void AdaptiveBarManager::applyTodoPlanDirective(
     change([&](AdaptiveBarState& state) { ::applyTodoPlanDirective(state, directive, origin); });
 }
 
+void AdaptiveBarManager::presentPlan()
+{
+    const auto& plan = m_services.atWork.plan();
+    applyTodoPlanDirective({.plan = plan, .shouldHidePlan = !plan});
+}
+
 void AdaptiveBarManager::applyQuickActions(
     const GeminiLiveAdaptiveBarQuickActionsDirective& directive)
 {
     change([&](AdaptiveBarState& state) { ::applyQuickActions(state, directive); });
 }
 
-void AdaptiveBarManager::presentSessionStartCard(
-    const std::optional<QuillfernProject>& project, bool hasSessionContext)
+void AdaptiveBarManager::presentSessionStartCard(const std::optional<QuillfernProject>& project)
 {
-    change([&](AdaptiveBarState& state) {
-        ::presentSessionStartCard(state, project, hasSessionContext);
-    });
+    change([&](AdaptiveBarState& state) { ::presentSessionStartCard(state, project); });
 }
 
 void AdaptiveBarManager::presentScreenQuestionAnswer(

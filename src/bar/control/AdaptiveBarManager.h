@@ -18,7 +18,7 @@ public:
         AdaptiveBarCompanion& companion;
         LiveSessionManager& liveSession;
         const Published<GeminiLiveHoldShortcut>& holdShortcut;
-        const QuillfernProjectStore& projects;
+        const ProjectAtWork& atWork;
         const ChallengeMilestoneManager& challenges;
         QuillfernAnalytics& analytics;
         Notifications& notifications;
@@ -42,11 +42,12 @@ public:
     void applyGuideDirective(const GeminiQuillfernDirective& directive);
     void applyTodoPlanDirective(
         const GeminiLiveTodoPlanDirective& directive, PlanOrigin origin = PlanOrigin::Live);
+    // That of the project at work. The bar follows its changes by itself, but quietly.
+    void presentPlan();
     void applyQuickActions(const GeminiLiveAdaptiveBarQuickActionsDirective& directive);
 
     // What the companion shows
-    void presentSessionStartCard(
-        const std::optional<QuillfernProject>& project, bool hasSessionContext);
+    void presentSessionStartCard(const std::optional<QuillfernProject>& project);
     void presentScreenQuestionAnswer(const AdaptiveBarScreenQuestionAnswerPreview& answer);
     void clearScreenQuestionAnswerPreview();
     // Until then the model's cards don't replace this one.

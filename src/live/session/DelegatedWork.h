@@ -44,7 +44,8 @@ public:
     std::optional<Refusal> request(
         const QUuid& requestID, bool hasScreenFrame, const std::function<bool()>& begin);
 
-    // Whether the result has just written the plan; the model would only write it again.
+    // Whether the result has just written the plan; the model may tick its steps, but would else
+    // only write it again.
     bool hasJustWrittenPlan() const { return m_planProtection.isPending(); }
     void endPlanProtection() { m_planProtection.cancel(); }
     // What still runs was asked for on a connection that is gone.

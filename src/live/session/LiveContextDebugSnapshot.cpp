@@ -37,7 +37,7 @@ LiveContextDebugSnapshot liveContextDebugSnapshot(
                 {"Listening mode", isHandsFree ? "hands-free" : "push-to-talk"},
                 {"Activity detection", isHandsFree ? "server-automatic" : "client-managed"},
                 {"Response language", titleText(session.settings().resolvedResponseLanguage())},
-                {"Session context load state", state.sessionContextLoadStatusText()}},
+                {"Session context load state", session.settings().instructionsStatusText()}},
         .systemInstructionText =
             LiveContextDebugSnapshot::systemInstructionTextFrom(payload).value_or(
                 "No system instruction is available for the current provider."),

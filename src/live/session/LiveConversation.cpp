@@ -43,6 +43,18 @@ void LiveConversation::end()
     m_voice.reset();
 }
 
+void LiveConversation::forgetTalk()
+{
+    m_transcripts.reset();
+    m_isWorthKeeping = false;
+}
+
+void LiveConversation::userActed()
+{
+    keepTalk();
+    m_userActed();
+}
+
 void LiveConversation::appendUserText(const QString& text)
 {
     m_transcripts.appendChunk(text, Speaker::User);
@@ -249,6 +261,7 @@ void LiveConversation::handleInputTranscript(const QString& text)
         m_state.suppressedEchoAudioChunkCount.set(m_state.suppressedEchoAudioChunkCount() + 1);
         return;
     }
+    if (!text.trimmed().isEmpty()) keepTalk();
     m_transcripts.appendChunk(text, Speaker::User);
     if (m_turn.client->isWebSearchAvailable() && looksLikeCurrentInformationRequest(text))
         m_turn.isSearchExpected = true;

@@ -13,6 +13,12 @@ public:
     LiveConversation(LiveSessionState& state, Clock& clock, const LiveSessionInputs& inputs,
         LiveVoice& voice, LiveUsageTracker& usage, std::function<void()> userActed);
 
+    // Whether the user has spoken or asked for anything, or a plan has come. What the model says to
+    // somebody silent is not worth a summary.
+    bool isWorthKeeping() const { return m_isWorthKeeping; }
+    void keepTalk() { m_isWorthKeeping = true; }
+    void forgetTalk();
+
     LiveTranscripts& transcripts() { return m_transcripts; }
     const LiveTranscripts& transcripts() const { return m_transcripts; }
     // None between connections.
@@ -31,7 +37,7 @@ public:
 
     // Before the user asks for an answer without speaking: by a text, by a chip, by a button.
     // `reason` tells the model why it learns what the user works in.
-    void userActed() const { m_userActed(); }
+    void userActed();
     void appendUserText(const QString& text);
     void sendCurrentScreenContext(const QString& reason) const;
 
@@ -101,6 +107,7 @@ private:
     LiveUsageTracker& m_usage;
     const std::function<void()> m_userActed;
 
+    bool m_isWorthKeeping = false;
     LiveTranscripts m_transcripts;
     Turn m_turn;
     DelayedAction m_thinkingIndicator;

@@ -7,5 +7,5 @@ LiveNativeState LiveNativeContext::currentState() const
     return {.card = actionCardText(),
         .plan = currentTodoPlanSummaryText(),
         .transcript = recentTranscriptPromptText(m_transcripts.conversationText()),
-        .contextStatus = m_state.sessionContextLoadStatusText()};
+        .contextStatus = m_settings.instructionsStatusText()};
 }

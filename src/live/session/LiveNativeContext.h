@@ -8,15 +8,16 @@
 // Puts into words what the program shows beside the conversation, for the model.
 class LiveNativeContext {
 public:
-    LiveNativeContext(const LiveSessionState& state, const LiveTranscripts& transcripts,
+    LiveNativeContext(const LiveSessionSettings& settings, const LiveTranscripts& transcripts,
         const LiveSessionDisplay& display)
-        : m_state(state)
+        : m_settings(settings)
         , m_transcripts(transcripts)
         , m_display(display)
     {
     }
 
     LiveNativeState currentState() const;
+    const LiveSessionSettings& settings() const { return m_settings; }
     QString sessionTranscriptText() const { return m_transcripts.sessionText(); }
     QString actionCardText() const
     {
@@ -30,7 +31,7 @@ public:
     }
 
 private:
-    const LiveSessionState& m_state;
+    const LiveSessionSettings& m_settings;
     const LiveTranscripts& m_transcripts;
     const LiveSessionDisplay& m_display;
 };

@@ -4,6 +4,7 @@
 #include "live/values/LiveProvider.h"
 #include "live/values/ScreenAnalysis.h"
 #include "memory/GeminiLiveSessionHistoryEntry.h"
+#include "memory/SessionInstructions.h"
 
 // Knows the user, does the work that the live model hands on, and keeps what came of a session.
 class LiveSessionCompanion {
@@ -13,6 +14,8 @@ public:
     // What a new connection's model is told; none when there is nothing to tell.
     virtual std::optional<QString> userProfileText() const = 0;
     virtual std::optional<QString> workingContextText() const = 0;
+    // Those of the project at work.
+    virtual SessionInstructions instructions() const = 0;
 
     // False when the work can't be done now: the model learns so.
     virtual bool begin(const GeminiLiveDeepScreenAnalysisRequest& request) = 0;

@@ -13,6 +13,9 @@ public:
     virtual void apply(const GeminiQuillfernDirective& card) = 0;
     virtual void apply(const GeminiLiveTodoPlanDirective& plan) = 0;
     virtual void apply(const GeminiLiveAdaptiveBarQuickActionsDirective& chips) = 0;
+    // Takes over how far the plan on show is, where it is the same one. For a while after a plan
+    // was drawn up, the model's own may not take its place.
+    virtual void applyProgress(const GeminiLiveTodoPlan&) { }
 
     // What the model is told of the current card and plan; none without one.
     virtual std::optional<QString> cardText() const = 0;

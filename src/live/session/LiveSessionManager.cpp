@@ -14,7 +14,7 @@ LiveSessionManager::LiveSessionManager(Services services, LiveSessionInputs inpu
     : m_services(std::move(services))
     , m_inputs(std::move(inputs))
     , m_companion(companion)
-    , m_settings(m_state, m_services.settings, m_inputs.preferredLanguages,
+    , m_settings(m_state, m_companion, m_services.settings, m_inputs.preferredLanguages,
           {.restart = [this] { restartSession(); },
               .recordUserActivity = [this] { recordUserActivity(); }})
     , m_usage(m_state, m_services.clock, m_companion)
@@ -24,7 +24,7 @@ LiveSessionManager::LiveSessionManager(Services services, LiveSessionInputs inpu
               m_opening.cancelGuideStart();
               recordUserActivity();
           })
-    , m_context(m_state, m_conversation.transcripts(), display)
+    , m_context(m_settings, m_conversation.transcripts(), display)
     , m_screen(m_state, m_services.clock, m_inputs.screen, m_conversation)
     , m_requests(m_state, m_conversation, m_context)
     , m_opening(
@@ -97,6 +97,7 @@ void LiveSessionManager::restartSession()
         tearDownLiveStreams();
         return startLiveSession(stop);
     });
+    m_companion.deliver(); // before anything of the next session
 }
 
 Task<> LiveSessionManager::startLiveSession(std::stop_token stop)
@@ -135,7 +136,7 @@ void LiveSessionManager::resetForStart()
     for (auto* counter : {&m_state.sentAudioChunkCount, &m_state.sentVideoFrameCount,
              &m_state.receivedAudioChunkCount, &m_state.suppressedEchoAudioChunkCount})
         counter->set(0);
-    m_conversation.transcripts().reset();
+    m_conversation.forgetTalk();
     m_reconnect.setResumptionHandle(std::nullopt);
     setMicrophoneMuted(true); // the talk key may have been pressed in the meantime
     m_inputs.playback.setListener(&m_conversation);
@@ -227,7 +228,7 @@ void LiveSessionManager::endSessionAfterReconnectExhaustion(std::exception_ptr r
     try {
         std::rethrow_exception(reason);
     } catch (const std::exception& error) {
-        if (!localSummary) return failSession(error);
+        if (!localSummary || !m_conversation.isWorthKeeping()) return failSession(error);
         qInfo("⚠️ Live reconnect exhausted (%s); ending session with saved memory: %s",
             qPrintable(nameOf(m_state.liveProvider())), qPrintable(failureText(error)));
         m_usage.recordSessionFailed(error);
@@ -240,7 +241,7 @@ void LiveSessionManager::endSessionAfterReconnectExhaustion(std::exception_ptr r
 
 void LiveSessionManager::endSessionWithSummary()
 {
-    if (!m_state.isConnected()) return stop();
+    if (!m_state.isConnected() || !m_conversation.isWorthKeeping()) return stop();
     m_conversation.setMicrophoneMuted(true);
     cancelStart();
     m_reconnect.cancel();
@@ -266,7 +267,7 @@ void LiveSessionManager::finishSummary(const LiveSessionSummarizer::Result& resu
 {
     m_state.latestSessionSummary.set(result.summary);
     if (result.updatesMemory) {
-        m_workflowMemory.learn(*result.summary);
+        m_workflowMemory.learn(*result.summary, m_settings.instructions().workflowID);
         if (!result.summary->profileFacts.empty())
             m_companion.onUserProfileFacts(
                 result.summary->profileFacts, UserProfileProvenance::SessionSummary);
@@ -284,7 +285,7 @@ void LiveSessionManager::clearSessionSummary()
     m_summarizer.cancel();
     m_state.latestSessionSummary.set(std::nullopt);
     m_state.sessionSummaryState.set({});
-    if (!m_state.isActive()) m_conversation.transcripts().reset();
+    if (!m_state.isActive()) m_conversation.forgetTalk();
 }
 
 // Stop
@@ -369,7 +370,7 @@ void LiveSessionManager::recordEnd(const QString& endReason, History history)
     const auto& summary = m_state.latestSessionSummary();
     const bool hasContent =
         (summary && summary->hasContent()) || !m_state.fullSessionTranscript().isEmpty();
-    if (startedAt && hasContent && history == History::Record) {
+    if (startedAt && hasContent && m_conversation.isWorthKeeping() && history == History::Record) {
         const QDateTime endedAt = m_services.clock.now();
         m_companion.onSessionHistoryEntry({.id = QUuid::createUuid(),
             .startedAt = *startedAt,

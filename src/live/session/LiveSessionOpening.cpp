@@ -21,7 +21,7 @@ LiveSessionOpening::LiveSessionOpening(const LiveSessionState& state,
 void LiveSessionOpening::scheduleGuideStart(bool hasSetupContext)
 {
     m_guideStart.cancel();
-    m_scheduledGuide = currentGuide();
+    m_scheduledGuide = m_settings.instructions().guide;
     if (hasSetupContext && m_scheduledGuide) m_guideStart.schedule(900ms);
 }
 
@@ -29,7 +29,7 @@ void LiveSessionOpening::sendGuideStartRequest()
 {
     // The user may have been quicker, or changed the instructions.
     if (m_state.interactionPhase() != GeminiLiveInteractionPhase::Listening
-        || !m_state.isConnected() || currentGuide() != m_scheduledGuide
+        || !m_state.isConnected() || m_settings.instructions().guide != m_scheduledGuide
         || m_settings.hasUnappliedChanges() || hasUserInteractedThisSession())
         return;
     const LiveNativeState context = m_context.currentState();
@@ -68,24 +68,17 @@ bool LiveSessionOpening::hasUserInteractedThisSession() const
     return m_state.isUserSpeechActive() || !m_state.conversationTranscriptEntries().empty();
 }
 
-std::optional<LiveSessionOpening::Guide> LiveSessionOpening::currentGuide() const
-{
-    const auto& name = m_state.sessionContextSourceTemplateName();
-    const auto& slug = m_state.sessionContextSourceTemplateSlug();
-    return name && slug ? std::optional(Guide{*name, *slug}) : std::nullopt;
-}
-
 std::optional<Json> LiveSessionOpening::currentTemplateAnalyticsProperties() const
 {
-    if (!m_state.sessionContextSourceTemplateSlug()) return std::nullopt;
-    Json properties = Json::object();
+    const SessionInstructions instructions = m_settings.instructions();
+    if (!instructions.guide) return std::nullopt;
+    Json properties{{"template_slug", toJson(instructions.guide->slug)},
+        {"template_name", toJson(instructions.guide->name)}};
     const auto add = [&properties](const char* key, const auto& value) {
         if (value) properties[key] = toJson(*value);
     };
-    add("template_slug", m_state.sessionContextSourceTemplateSlug());
     add("session_id", m_usage.sessionID());
-    add("template_name", m_state.sessionContextSourceTemplateName());
-    add("template_launch_id", m_state.sessionContextSourceTemplateLaunchID());
-    add("workflow_id", m_state.sessionContextWorkflowID());
+    add("template_launch_id", instructions.guide->launchID);
+    add("workflow_id", instructions.workflowID);
     return properties;
 }

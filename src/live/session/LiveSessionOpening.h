@@ -24,12 +24,6 @@ public:
     std::optional<Json> currentTemplateAnalyticsProperties() const;
 
 private:
-    struct Guide {
-        QString name;
-        QString slug;
-        bool operator==(const Guide&) const = default;
-    };
-    std::optional<Guide> currentGuide() const;
     bool hasUserInteractedThisSession() const;
     bool mayNudgeNow() const;
     void sendGuideStartRequest();
@@ -42,7 +36,7 @@ private:
     const LiveNativeContext& m_context;
     const LiveUsageTracker& m_usage;
     bool m_mayNudge = true; // once a session
-    std::optional<Guide> m_scheduledGuide;
+    std::optional<SessionInstructions::Guide> m_scheduledGuide;
     DelayedAction m_guideStart;
     DelayedAction m_starterNudge;
 };

@@ -21,6 +21,7 @@ public:
     {
         return m_companion.workingContextText();
     }
+    SessionInstructions instructions() const override { return m_companion.instructions(); }
     bool begin(const GeminiLiveDeepScreenAnalysisRequest& request) override
     {
         return m_companion.begin(request);

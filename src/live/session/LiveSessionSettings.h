@@ -1,46 +1,46 @@
 #pragma once
 
+#include "LiveSessionCompanion.h"
 #include "LiveSessionState.h"
 #include "base/Settings.h"
 #include "live/values/GeminiLiveSessionContextLoadState.h"
 
-// The choices of a session that outlast it: its instructions and where they came from, the
-// provider, the language. Also remembers what of the instructions the running session works by.
+// The choices of a session that outlast it: the provider, the language. Also remembers by which
+// instructions the running session works, for those of its project may change meanwhile.
 class LiveSessionSettings {
 public:
-    struct SourceTemplate {
-        std::optional<QString> name;
-        std::optional<QString> summary;
-        std::optional<QString> slug;
-        std::optional<QString> launchID;
-    };
-
     struct Actions {
         std::function<void()> restart; // for a choice that needs a new connection
         std::function<void()> recordUserActivity;
     };
 
     // Restores the stored choices. The stored provider waits for the permission to use it.
-    LiveSessionSettings(LiveSessionState& state, Settings& settings,
-        std::function<QStringList()> preferredLanguages, Actions actions);
+    LiveSessionSettings(LiveSessionState& state, const LiveSessionCompanion& companion,
+        Settings& settings, std::function<QStringList()> preferredLanguages, Actions actions);
 
-    void applySessionContext(const QString& text,
-        std::optional<GeminiLiveSessionWorkflowID> workflow = {},
-        const SourceTemplate& source = {});
     void setCanSelectOpenAIRealtimeProvider(bool canSelect);
     void selectLiveProvider(QuillfernLiveProvider provider);
     void setResponseLanguagePreference(GeminiResponseLanguagePreference preference);
     GeminiResolvedResponseLanguage resolvedResponseLanguage() const;
 
-    // The instructions as configured; empty without any.
+    SessionInstructions instructions() const { return m_companion.instructions(); }
+    // Their text with what the program adds; empty without any.
     QString effectiveSessionContextText() const;
-    std::optional<GeminiLiveSessionWorkflowID> setupWorkflowID() const;
+    // For the user's own changes. A session must not go on by what was removed.
+    void instructionsChanged(const QString& previousText);
 
     // The instructions that the session was set up with; empty without any.
-    void setLoadedContextText(const QString& text);
+    void setLoadedContextText(const QString& text)
+    {
+        m_loadState.lastLoadedSessionContextText = text.trimmed();
+    }
     bool hasUnappliedChanges() const
     {
         return m_loadState.hasUnappliedChanges(effectiveSessionContextText());
+    }
+    QString instructionsStatusText() const
+    {
+        return m_loadState.statusText(effectiveSessionContextText());
     }
 
     // For demonstrations; adds a paragraph to the instructions.
@@ -48,10 +48,9 @@ public:
 
 private:
     void setProvider(QuillfernLiveProvider provider);
-    void storeTemplate();
-    void updateLoadStatus();
 
     LiveSessionState& m_state;
+    const LiveSessionCompanion& m_companion;
     Settings& m_settings;
     const std::function<QStringList()> m_preferredLanguages;
     const Actions m_actions;

@@ -48,15 +48,6 @@ struct LiveSessionState {
     PublishedLater<GeminiLiveSessionSummaryState> sessionSummaryState;
     PublishedLater<std::vector<GeminiLiveWorkflowMemoryEntry>> workflowMemoryEntries;
 
-    // The instructions that the user or a template gave the session
-    PublishedLater<QString> sessionContextText;
-    PublishedLater<std::optional<GeminiLiveSessionWorkflowID>> sessionContextWorkflowID;
-    PublishedLater<std::optional<QString>> sessionContextSourceTemplateName;
-    PublishedLater<std::optional<QString>> sessionContextSourceTemplateSummary;
-    PublishedLater<std::optional<QString>> sessionContextSourceTemplateSlug;
-    PublishedLater<std::optional<QString>> sessionContextSourceTemplateLaunchID;
-    PublishedLater<QString> sessionContextLoadStatusText;
-
     PublishedLater<double> currentAudioPowerLevel;
     PublishedLater<bool> isUserSpeechActive;
     PublishedLater<bool> isMicrophoneMuted{true};

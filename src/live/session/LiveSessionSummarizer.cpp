@@ -134,11 +134,11 @@ WorkingSessionSummaryRequest LiveSessionSummarizer::makeRequest(const Supplement
     if (m_usage.sessionID()) metadata["session_id"] = *m_usage.sessionID();
     metadata["client_instance_id"] = m_clientContext.clientInstanceID();
 
-    const auto workflow = m_state.sessionContextWorkflowID();
+    const auto workflow = m_context.settings().instructions().workflowID;
     return {.durationText = sessionDurationText(m_usage.sessionStartedAt(), m_clock.now()),
         .currentTodoPlanSummaryText = m_context.currentTodoPlanSummaryText(),
         .currentNativeActionCardSummaryText = m_context.actionCardText(),
-        .sessionContextStatusText = m_state.sessionContextLoadStatusText(),
+        .sessionContextStatusText = m_context.settings().instructionsStatusText(),
         .currentWorkflowMemoryText = workflowMemoryStatusText(
             workflowMemoryContextText(m_state.workflowMemoryEntries(), workflow), workflow),
         .fullSessionTranscriptText = summaryTranscriptPromptText(m_context.sessionTranscriptText()),

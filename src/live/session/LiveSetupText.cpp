@@ -36,7 +36,7 @@ QuillfernLiveClientSetup LiveSetupText::setup(const QString& text) const
         .modelName = resolvedModelName(m_state.liveProvider()),
         .responseLanguage = m_settings.resolvedResponseLanguage(),
         .sessionContextText = text,
-        .workflowID = m_settings.setupWorkflowID(),
+        .workflowID = m_settings.instructions().workflowID,
         .activityDetectionMode = m_state.listeningMode() == GeminiLiveListeningMode::PushToTalk
             ? GeminiLiveActivityDetectionMode::ClientManaged
             : GeminiLiveActivityDetectionMode::ServerAutomatic};
@@ -46,10 +46,10 @@ QString LiveSetupText::textAfter(const std::optional<QString>& openingPrefix) co
 {
     QStringList parts;
     if (const auto profile = m_companion.userProfileText()) parts << *profile;
-    parts << sessionInstructionParts(
-        m_settings.isSorvellaDemoModeEnabled, m_state.sessionContextText());
-    if (const auto memory = workflowMemoryContextText(
-            m_state.workflowMemoryEntries(), m_state.sessionContextWorkflowID()))
+    const SessionInstructions instructions = m_settings.instructions();
+    parts << sessionInstructionParts(m_settings.isSorvellaDemoModeEnabled, instructions.text);
+    if (const auto memory =
+            workflowMemoryContextText(m_state.workflowMemoryEntries(), instructions.workflowID))
         parts << *memory;
     if (const auto context = m_companion.workingContextText())
         parts << "Current quillfern working context:\n" + *context;

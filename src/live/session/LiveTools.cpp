@@ -11,8 +11,9 @@ void LiveTools::show(const GeminiQuillfernDirective& card)
 void LiveTools::show(const GeminiLiveTodoPlanDirective& plan)
 {
     if (!m_conversation.acceptOutput()) return;
-    if (m_work.deepThinking.hasJustWrittenPlan())
-        qInfo("ℹ️ Suppressed update_live_todo_plan during delegated deep thinking handoff");
+    if (plan.plan) m_conversation.keepTalk();
+    if (plan.plan && m_work.deepThinking.hasJustWrittenPlan())
+        m_display.applyProgress(*plan.plan);
     else
         m_display.apply(plan);
 }

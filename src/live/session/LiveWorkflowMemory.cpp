@@ -15,7 +15,8 @@ void LiveWorkflowMemory::clear(Stored stored)
     if (stored == Stored::Clear) m_companion.onWorkflowMemoryEntriesChanged({});
 }
 
-void LiveWorkflowMemory::learn(const GeminiLiveSessionSummary& summary)
+void LiveWorkflowMemory::learn(
+    const GeminiLiveSessionSummary& summary, std::optional<GeminiLiveSessionWorkflowID> workflow)
 {
     if (!summary.memoryUpdate) return;
     const QDateTime now = m_clock.now();
@@ -23,7 +24,7 @@ void LiveWorkflowMemory::learn(const GeminiLiveSessionSummary& summary)
     auto entries = GeminiLiveWorkflowMemoryStore::applyingUpdate(
         {.completedMilestoneIDs = summary.memoryUpdate->completedMilestoneIDs, .nextStepText = {}},
         GeminiLiveSessionWorkflowID::LocalSetup, m_state.workflowMemoryEntries(), now);
-    if (const auto workflow = m_state.sessionContextWorkflowID())
+    if (workflow)
         entries = GeminiLiveWorkflowMemoryStore::applyingUpdate(
             *summary.memoryUpdate, *workflow, entries, now);
     if (entries == m_state.workflowMemoryEntries()) return;

@@ -19,7 +19,9 @@ public:
     // The companion keeps the empty memory, or leaves alone what it has stored.
     enum class Stored { Clear, Leave };
     void clear(Stored stored);
-    void learn(const GeminiLiveSessionSummary& summary);
+    // From a session whose instructions belong to this workflow, if any.
+    void learn(const GeminiLiveSessionSummary& summary,
+        std::optional<GeminiLiveSessionWorkflowID> workflow);
 
 private:
     LiveSessionState& m_state;

@@ -26,6 +26,16 @@ GeminiLiveDeepThinkingIntent intentFromArguments(const Json& arguments)
     return Answer;
 }
 
+std::optional<PlanPurpose> purposeFromArguments(const Json& arguments)
+{
+    const QString action =
+        textValue(arguments, {"planAction", "plan_action"}).value_or(QString()).trimmed().toLower();
+    static const QStringList changes{
+        "modify", "reprioritize", "add_steps", "remove_steps", "rewrite"};
+    if (action == "create") return PlanPurpose::New;
+    return changes.contains(action) ? std::optional(PlanPurpose::Change) : std::nullopt;
+}
+
 } // namespace
 
 std::optional<GeminiLiveDeepThinkingRequest> GeminiLiveDeepThinkingRequest::fromArguments(
@@ -42,5 +52,6 @@ std::optional<GeminiLiveDeepThinkingRequest> GeminiLiveDeepThinkingRequest::from
         .questionText = *question,
         .backgroundText = background.isEmpty() ? std::nullopt : std::optional(background),
         .intent = intent ? *intent : intentFromArguments(arguments),
+        .planPurpose = purposeFromArguments(arguments),
         .sourceToolName = normalizedSingleLineText(sourceToolName, 80).value_or(QString())};
 }

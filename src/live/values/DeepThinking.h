@@ -15,12 +15,16 @@ inline constexpr auto namesOf<GeminiLiveDeepThinkingIntent> =
             {GeminiLiveDeepThinkingIntent::Compare, "compare"},
             {GeminiLiveDeepThinkingIntent::Research, "research"}});
 
+// Whether a plan is wanted for something new, or the one that there is shall be changed.
+enum class PlanPurpose { New, Change };
+
 // What the live model wants to have thought through outside the conversation.
 struct GeminiLiveDeepThinkingRequest {
     QUuid id;
     QString questionText; // never empty
     std::optional<QString> backgroundText;
     GeminiLiveDeepThinkingIntent intent = GeminiLiveDeepThinkingIntent::Answer;
+    std::optional<PlanPurpose> planPurpose; // none where the model doesn't say
     QString sourceToolName; // the tool that the model called
 
     // The intent comes from the arguments unless it is given. None without a question.

@@ -50,6 +50,11 @@ QString GeminiLiveTodoPlan::summaryText() const
     return lines.join('\n');
 }
 
+bool GeminiLiveTodoPlan::hasOpenTask() const
+{
+    return std::ranges::any_of(tasks, [](const auto& task) { return !isComplete(task.status); });
+}
+
 std::optional<GeminiLiveTodoPlanDirective> GeminiLiveTodoPlanDirective::fromArguments(
     const Json& arguments)
 {

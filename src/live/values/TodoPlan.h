@@ -13,12 +13,26 @@ inline constexpr auto namesOf<GeminiLiveTodoTaskStatus> =
         {GeminiLiveTodoTaskStatus::Blocked, "blocked"},
         {GeminiLiveTodoTaskStatus::Skipped, "skipped"}});
 
+// Done or skipped
+inline bool isComplete(GeminiLiveTodoTaskStatus status)
+{
+    return status == GeminiLiveTodoTaskStatus::Done || status == GeminiLiveTodoTaskStatus::Skipped;
+}
+
+// A step of a plan, wherever it is: with the live model, in the working context, on the bar.
 struct GeminiLiveTodoTask {
     QString id;
     QString labelText;
     std::optional<QString> detailText;
     GeminiLiveTodoTaskStatus status = GeminiLiveTodoTaskStatus::Pending;
 
+    static void fields(auto& self, auto&& field)
+    {
+        field("id", self.id);
+        field("label_text", self.labelText);
+        field("detail_text", self.detailText);
+        field("status", self.status);
+    }
     bool operator==(const GeminiLiveTodoTask&) const = default;
 };
 
@@ -29,6 +43,7 @@ struct GeminiLiveTodoPlan {
 
     // The plan as the model reads it: its title, then one line a task.
     QString summaryText() const;
+    bool hasOpenTask() const;
 
     bool operator==(const GeminiLiveTodoPlan&) const = default;
 };

@@ -1,4 +1,5 @@
 #include "BarStates.h"
+#include "projects/ProjectContext.h"
 
 namespace {
 
@@ -114,7 +115,6 @@ TEST(AdaptiveBarCardsTest, GreetsASessionWithWhatItIsAbout)
     using enum QuillfernProjectSourceType;
     struct Case {
         std::optional<QuillfernProject> project;
-        bool hasContext;
         QString title;
         QString body;
     };
@@ -125,18 +125,20 @@ TEST(AdaptiveBarCardsTest, GreetsASessionWithWhatItIsAbout)
         project.title = std::move(title);
         project.summary = std::move(summary);
         project.sourceType = source;
+        project.sourceSlug = "garden";
         return project;
     };
-    for (const Case& c : std::vector<Case>{{{}, false, "New Session", anyBody},
-             {project("Mine", Blank, "Summary"), false, "New Session", anyBody},
-             {project("Garden", Generated, "Summary"), false, "Garden", "Summary"},
-             {project("Garden", GuidedTemplate), false, "Garden", anyBody},
-             {project("", Generated), false, "New Session", anyBody},
-             {project("Garden", Generated), true, "Guide",
+    auto guided = project("Guide", GuidedTemplate);
+    guided.context = withInstructions({}, {.text = "Dig"});
+    for (const Case& c : std::vector<Case>{{{}, "New Session", anyBody},
+             {project("Mine", Blank, "Summary"), "New Session", anyBody},
+             {project("Garden", Generated, "Summary"), "Garden", "Summary"},
+             {project("Garden", GuidedTemplate), "Garden", anyBody},
+             {project("", Generated), "New Session", anyBody},
+             {guided, "Guide",
                  "Your guided session is starting — quillfern will walk you through each step."}}) {
         AdaptiveBarState state = connectedBar();
-        state.liveControl.activeGuidedProjectName = "Guide";
-        presentSessionStartCard(state, c.project, c.hasContext);
+        presentSessionStartCard(state, c.project);
         EXPECT_EQ(state.content.card.titleText, c.title);
         EXPECT_EQ(state.content.card.bodyText, c.body);
         EXPECT_EQ(state.content.mode, Mode::RichCard);
@@ -144,7 +146,7 @@ TEST(AdaptiveBarCardsTest, GreetsASessionWithWhatItIsAbout)
     AdaptiveBarState state = barWithPlan();
     minimize(state);
     const AdaptiveBarState before = state;
-    presentSessionStartCard(state, {}, false);
+    presentSessionStartCard(state, {});
     EXPECT_EQ(state, before);
 }
 

@@ -1,4 +1,5 @@
 #include "BarStates.h"
+#include "projects/ProjectContext.h"
 #include "service/HttpService.h"
 #include "support/AdaptiveBarStage.h"
 #include "support/RunTask.h"
@@ -208,7 +209,11 @@ TEST_F(AdaptiveBarManagerTest, OffersWaysToStart)
     bar.toggleLiveSession();
     EXPECT_EQ(companion.log, QStringList{"web page"});
 
-    session->settings().applySessionContext("Do this", {}, {.name = "Garden", .slug = "garden"});
+    projects.addProject({.title = "Garden",
+                            .sourceType = QuillfernProjectSourceType::GuidedTemplate,
+                            .sourceSlug = "garden",
+                            .context = withInstructions({}, {.text = "Do this"})},
+        clock.now());
     companion.microphone.set(true);
     run();
     bar.startLiveSession(StartKind::CurrentGuidedProject);

@@ -102,7 +102,7 @@ TEST_F(RandomBarTest, EveryStateHasAWayOn)
         },
         [&] { bar.applyTodoPlanDirective({.shouldHidePlan = true}); },
         [&] { bar.applyQuickActions({{{ActionID::Retry, "Again"}}}); },
-        [&] { bar.presentSessionStartCard({}, false); },
+        [&] { bar.presentSessionStartCard({}); },
         [&] { bar.presentScreenQuestionAnswer({any({"A?", "B?"}), "So", chance(2)}); },
         [&] { bar.clearScreenQuestionAnswerPreview(); },
         [&] { bar.pinRichCard(std::chrono::seconds(random() % 30)); },
@@ -115,9 +115,9 @@ TEST_F(RandomBarTest, EveryStateHasAWayOn)
         [&] { run(std::chrono::milliseconds(random() % 5000)); },
         [&] { run(std::chrono::seconds(random() % 1000)); }};
     const std::vector<std::function<void()>> modelEvents{[&] { modelSays("words"); },
-        [&] { userSays("words"); }, [&] { model().onInterrupted(); },
-        [&] { model().onModelTurnComplete(); }, [&] { loseConnection(); },
-        [&] { model().onSessionContextSupplement({}); },
+        [&] { userSays("words"); }, [&] { userSays("more words"); },
+        [&] { model().onInterrupted(); }, [&] { model().onModelTurnComplete(); },
+        [&] { loseConnection(); }, [&] { model().onSessionContextSupplement({}); },
         [&] { client->confirmation.resolve(true); },
         [&] { canonicalSummary.resolve({.summaryText = "text"}), canonicalSummary = {}; }};
 

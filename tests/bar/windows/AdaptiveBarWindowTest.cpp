@@ -42,7 +42,7 @@ protected:
     {
         session->start();
         run();
-        bar.presentSessionStartCard(std::nullopt, false);
+        bar.presentSessionStartCard(std::nullopt);
         EXPECT_TRUE(waitForPage(card().host(), "document.querySelector('.chip')"));
     }
     QByteArray textBelow()

@@ -230,8 +230,8 @@ TEST_F(SessionTest, SilentUserIsInvitedOnce)
 
 TEST_F(SessionTest, GuideOpensItsOwnSession)
 {
-    session->settings().applySessionContext(
-        "Guide text", {}, {.name = "Blog", .summary = {}, .slug = "blog", .launchID = "l1"});
+    companion.sessionInstructions = {.text = "Guide text",
+        .guide = SessionInstructions::Guide{.name = "Blog", .slug = "blog", .launchID = "l1"}};
     goLive();
     run(900ms);
     EXPECT_TRUE(client->lastText().startsWith("[quillfern guide start request]\nThe user just "
@@ -315,7 +315,7 @@ TEST_F(SessionTest, DelegatedWorkIsDoneOncePerConnection)
     EXPECT_EQ(lastUsage["success"], false);
 }
 
-TEST_F(SessionTest, PlanOfDeepThinkingIsNotOverwritten)
+TEST_F(SessionTest, PlanOfDeepThinkingIsOnlyTicked)
 {
     const auto plan = [](const QString& title) {
         return GeminiLiveTodoPlanDirective{
@@ -325,6 +325,7 @@ TEST_F(SessionTest, PlanOfDeepThinkingIsNotOverwritten)
     session->deepThinking().sendResult("The plan is written");
     model().onTodoPlanDirective(plan("The model's"));
     EXPECT_FALSE(display.plan);
+    EXPECT_EQ(display.progress->titleText, "The model's");
     session->stop();
     goLive();
     model().onTodoPlanDirective(plan("The next session's"));

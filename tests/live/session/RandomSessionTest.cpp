@@ -27,8 +27,7 @@ TEST_F(SessionTest, AnySequenceOfEventsCanBeStopped)
                 GeminiLiveAdaptiveBarQuickActionID::Next, "Next");
         },
         [&] { session->requests().requestNextStep(); },
-        [&] { session->debugForceReconnect("test"); },
-        [&] { session->settings().applySessionContext(chance(2) ? "Text" : ""); }};
+        [&] { session->debugForceReconnect("test"); }, [&] { instruct(chance(2) ? "Text" : ""); }};
     const std::vector<std::function<void()>> events{[&] { commands[random() % commands.size()](); },
         [&] { commands[random() % commands.size()](); }, [&] { screen.isFailing = chance(4); },
         [&] { microphone.failures = chance(4) ? 2 : 0; },

@@ -181,7 +181,7 @@ TEST_F(SessionTest, RestartsForAChoiceThatNeedsANewConnection)
     EXPECT_EQ(microphone.setup.sampleRate, 24000);
     EXPECT_EQ(endedSounds, 0);
 
-    session->settings().applySessionContext("Build a blog");
+    instruct("Build a blog");
     session->settings().setResponseLanguagePreference(GeminiResponseLanguagePreference::English);
     run();
     EXPECT_EQ(clientCount, 2) << "automatic was English already";
@@ -190,7 +190,7 @@ TEST_F(SessionTest, RestartsForAChoiceThatNeedsANewConnection)
     run(10s);
     EXPECT_EQ(clientCount, 3);
     EXPECT_TRUE(client->texts.isEmpty()) << "a restarted session needs no invitation";
-    session->settings().applySessionContext("  ");
+    instruct("  ");
     run();
     EXPECT_EQ(clientCount, 4) << "the session worked by instructions that are gone";
 }

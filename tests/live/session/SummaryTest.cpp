@@ -86,7 +86,10 @@ TEST_F(SummaryTest, FallsBackToWhatThisComputerKnows)
         canonicalSummary = {};
         history.clear();
         goLive();
-        if (c.hasTranscript) userSays("Hello");
+        if (c.hasTranscript)
+            userSays("Hello");
+        else
+            session->requests().requestNextStep();
         model().onTodoPlanDirective(
             {.plan = c.hasTranscript ? std::optional(GeminiLiveTodoPlan{"Plan", {},
                                            {{"t1", "Test", {}, GeminiLiveTodoTaskStatus::Done}}})
@@ -134,9 +137,27 @@ TEST_F(SummaryTest, DiscardedSessionLeavesNoHistory)
     EXPECT_EQ(lastUsage["end_reason"], "developer_discarded");
 }
 
+TEST_F(SummaryTest, ASessionInWhichNothingHappenedEndsQuietly)
+{
+    display.plan = GeminiLiveTodoPlan{"From before", {}, {{"t1", "Test"}}};
+    goLive();
+    modelSays("What do you want to work on?");
+    end();
+    EXPECT_EQ(status(), Status::Disconnected);
+    EXPECT_EQ(session->state().sessionSummaryState(), SummaryState());
+    EXPECT_TRUE(history.empty());
+    EXPECT_EQ(session->state().lastErrorMessage(), std::nullopt);
+
+    goLive();
+    model().onTodoPlanDirective({.plan = display.plan}); // a guide begins by itself
+    end();
+    EXPECT_EQ(status(), Status::Stopping);
+}
+
 TEST_F(SummaryTest, ClearingTheSummaryEndsASessionThatWaitedForIt)
 {
     goLive();
+    userSays("Hello");
     end();
     session->clearSessionSummary();
     EXPECT_EQ(status(), Status::Disconnected);

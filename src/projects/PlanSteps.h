@@ -1,0 +1,31 @@
+#pragma once
+
+#include "QuillfernProject.h"
+#include "memory/QuillfernWorkingContext.h"
+
+// A project's items are its plan. The live model, the server and the bar see them as steps, and
+// here stands what their steps change of the items. Items come and go in plan order.
+
+using PlanItems = std::vector<QuillfernProjectPlanItem>;
+using PlanSteps = std::vector<GeminiLiveTodoTask>;
+
+// What is seen of a plan: at most nine steps around the one that is next. None without items.
+std::optional<GeminiLiveTodoPlan> visiblePlan(
+    const QuillfernProject& project, const PlanItems& items);
+
+PlanItems itemsOf(const PlanSteps& steps, const QString& planTitle, const QDateTime& now);
+
+// Whether at least half of the steps are the plan's own, perhaps in slightly other words. Ids such
+// as "2" prove nothing: every plan of a model has them.
+bool areStepsOf(const PlanItems& items, const PlanSteps& steps);
+
+// How far the user is, as the live model shows it. Items keep their texts.
+PlanItems withProgress(PlanItems items, const GeminiLiveTodoPlan& shown);
+
+// Items that the patch's author didn't see stay, unless nothing of the plan is left.
+PlanItems patchedItems(
+    PlanItems items, const QuillfernWorkingPlanPatch& patch, const QDateTime& now);
+
+// The title that a plan has of its own.
+std::optional<QString> planTitle(const QuillfernProjectPlanItem& item);
+std::optional<QString> planTitle(const PlanItems& items);

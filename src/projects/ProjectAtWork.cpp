@@ -1,0 +1,48 @@
+#include "ProjectAtWork.h"
+
+#include "PlanSteps.h"
+
+ProjectAtWork::ProjectAtWork(
+    QuillfernProjectStore& store, const ChallengeMilestoneManager& challenges)
+    : m_store(store)
+    , m_challenges(challenges)
+{
+    const auto refresh = [this](const auto&) { this->refresh(); };
+    m_observations = {store.projects.observeChanges(refresh),
+        store.planItems.observeChanges(refresh), store.selectedProjectID.observeChanges(refresh),
+        challenges.activeChallenge.observeChanges(refresh)};
+}
+
+std::optional<QuillfernProjectSelection> ProjectAtWork::selection() const
+{
+    auto selection = m_session;
+    if (!selection && m_store.selectedProjectID() && m_store.selectedSessionID())
+        selection = {*m_store.selectedProjectID(), *m_store.selectedSessionID()};
+    return selection && m_store.activeProject(selection->projectID) ? selection : std::nullopt;
+}
+
+void ProjectAtWork::beginSession(const QuillfernProjectSelection& selection)
+{
+    m_session = selection;
+    refresh();
+}
+
+void ProjectAtWork::endSession()
+{
+    const auto session = std::exchange(m_session, std::nullopt);
+    if (session) m_store.selectProject(session->projectID, session->sessionID);
+    refresh();
+}
+
+void ProjectAtWork::refresh()
+{
+    const auto id = m_session ? std::optional(m_session->projectID) : m_store.selectedProjectID();
+    const auto current = id ? m_store.activeProject(*id) : std::nullopt;
+    const bool isShown = current
+        && (current->sourceType != QuillfernProjectSourceType::ChallengeTemplate
+            || m_challenges.isCurrentChallenge(current->sourceSlug.value_or(QString())));
+    const auto seen =
+        isShown ? visiblePlan(*current, m_store.planItemsForProject(current->id)) : std::nullopt;
+    if (current != project()) project.set(current);
+    if (seen != plan()) plan.set(seen);
+}

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "QuillfernProjectStore.h"
+#include "challenges/ChallengeMilestoneManager.h"
+
+// The one project that the user works on. What is said, planned, done and instructed belongs to it.
+//
+// In a session it is the project that the session runs in, otherwise the selected one. So a user
+// can look into another project while they talk. None when there is no project, or when that of the
+// running session was deleted.
+class ProjectAtWork {
+public:
+    ProjectAtWork(QuillfernProjectStore& store, const ChallengeMilestoneManager& challenges);
+
+    std::optional<QuillfernProjectSelection> selection() const;
+    PublishedBy<ProjectAtWork, std::optional<QuillfernProject>> project;
+    // What is seen of its plan, worked out from its items. None for a challenge that the user isn't
+    // doing.
+    PublishedBy<ProjectAtWork, std::optional<GeminiLiveTodoPlan>> plan;
+
+    // A session starts in the project, or goes on in it.
+    void beginSession(const QuillfernProjectSelection& selection);
+    // The project of the session stays at work.
+    void endSession();
+    bool isInSession() const { return m_session.has_value(); }
+
+private:
+    void refresh();
+
+    QuillfernProjectStore& m_store;
+    const ChallengeMilestoneManager& m_challenges;
+    std::optional<QuillfernProjectSelection> m_session;
+    std::vector<Observation> m_observations;
+};

@@ -1,0 +1,79 @@
+#include "ProjectContext.h"
+
+#include "ProjectLists.h"
+#include "base/Slugs.h"
+#include "base/Text.h"
+
+namespace {
+
+const QString instructionsKey = "session_instructions";
+const QString workflowKey = "session_workflow_id";
+const QString launchKey = "launch_id";
+const QString summaryKey = "working_summary";
+
+std::optional<QString> valueOf(const ProjectContext& context, const QString& key)
+{
+    const auto found = context.find(key);
+    return found == context.end() ? std::nullopt : std::optional(found->second);
+}
+
+}
+
+SessionInstructions sessionInstructions(const QuillfernProject& project)
+{
+    SessionInstructions instructions{
+        .text = valueOf(project.context, instructionsKey).value_or(QString())};
+    if (instructions.text.trimmed().isEmpty()) return instructions;
+    instructions.workflowID = valueNamed<GeminiLiveSessionWorkflowID>(
+        valueOf(project.context, workflowKey).value_or(QString()));
+    if (project.sourceType == QuillfernProjectSourceType::GuidedTemplate && project.sourceSlug
+        && isSlug(*project.sourceSlug))
+        instructions.guide = {project.title, project.summary, *project.sourceSlug,
+            valueOf(project.context, launchKey)};
+    return instructions;
+}
+
+bool hasKnownInstructions(const QuillfernProject& project)
+{
+    return project.context.contains(instructionsKey);
+}
+
+ProjectContext withInstructions(ProjectContext context, const SessionInstructions& instructions)
+{
+    context[instructionsKey] = instructions.text;
+    context.erase(workflowKey);
+    if (instructions.workflowID) context[workflowKey] = nameOf(*instructions.workflowID);
+    if (instructions.guide && instructions.guide->launchID)
+        context[launchKey] = *instructions.guide->launchID;
+    return normalizedContext(context);
+}
+
+QString workingSummary(const QuillfernProject& project)
+{
+    return valueOf(project.context, summaryKey).value_or(QString());
+}
+
+ProjectContext withWorkingSummary(ProjectContext context, const QString& summary)
+{
+    context[summaryKey] = summary;
+    return normalizedContext(context);
+}
+
+ProjectContext normalizedContext(const ProjectContext& context)
+{
+    ProjectContext normalized = normalizedMetadata(context);
+    if (const auto text = valueOf(context, instructionsKey))
+        normalized[instructionsKey] = firstCharacters(*text, SessionInstructions::maximumLength);
+    return normalized;
+}
+
+ProjectContext replacedContext(const ProjectContext& old, const ProjectContext& replacement)
+{
+    ProjectContext context = normalizedContext(replacement);
+    const bool bringsInstructions = context.contains(instructionsKey);
+    for (const auto& [key, value] : old)
+        if (key == summaryKey
+            || (!bringsInstructions && (key == instructionsKey || key == workflowKey)))
+            context.try_emplace(key, value);
+    return context;
+}

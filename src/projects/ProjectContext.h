@@ -1,0 +1,25 @@
+#pragma once
+
+#include "QuillfernProject.h"
+#include "memory/SessionInstructions.h"
+
+// What a project's context holds beside notes for the server: how the live model is to go about its
+// sessions, and what has come of the work so far.
+//
+// No instructions and none yet known are two things: guided projects of earlier versions have none
+// stored, and can be asked for them.
+
+using ProjectContext = std::map<QString, QString>;
+
+SessionInstructions sessionInstructions(const QuillfernProject& project);
+bool hasKnownInstructions(const QuillfernProject& project);
+// The guide is the project itself, so only its launch id is kept.
+ProjectContext withInstructions(ProjectContext context, const SessionInstructions& instructions);
+
+QString workingSummary(const QuillfernProject& project);
+ProjectContext withWorkingSummary(ProjectContext context, const QString& summary);
+
+// Trimmed and cut, instructions to a length of their own.
+ProjectContext normalizedContext(const ProjectContext& context);
+// New details don't touch instructions and summary unless they bring others.
+ProjectContext replacedContext(const ProjectContext& old, const ProjectContext& replacement);

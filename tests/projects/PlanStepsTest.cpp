@@ -1,0 +1,239 @@
+#include "projects/PlanSteps.h"
+#include "ProjectFixtures.h"
+#include "base/Ids.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+namespace {
+
+using Action = QuillfernWorkingPlanPatchAction;
+using Patch = QuillfernWorkingPlanPatch;
+using Step = GeminiLiveTodoTask;
+using enum GeminiLiveTodoTaskStatus;
+
+// Items "1", "2" and so on, known by these names.
+PlanItems planOf(int count, int active = 1)
+{
+    PlanItems items;
+    for (int number = 1; number <= count; ++number) {
+        const QString name = QString::number(number);
+        items.push_back(planItem(number, 1, "Step " + name, number,
+            number == active ? Active : Pending, {{"working_plan_step_id", name}}));
+    }
+    return items;
+}
+
+GeminiLiveTodoPlan seen(const PlanItems& items) { return *visiblePlan(project(1, "P", 0), items); }
+
+QString idsOf(const PlanItems& items)
+{
+    QStringList ids;
+    for (const auto& item : items) {
+        const auto id = item.metadata.find("working_plan_step_id");
+        ids += id == item.metadata.end() ? item.title : id->second;
+    }
+    return ids.join(' ');
+}
+
+QString statusesOf(const PlanItems& items)
+{
+    QStringList statuses;
+    for (const auto& item : items) statuses += nameOf(item.status);
+    return statuses.join(' ');
+}
+
+PlanItems patched(const Patch& patch, const PlanItems& items)
+{
+    return patchedItems(items, patch, at(60));
+}
+
+TEST(PlanSteps, ShowsNineAroundTheNextOne)
+{
+    struct Case {
+        int count;
+        int active;
+        int first;
+        std::size_t steps;
+    };
+    for (const Case& c :
+        {Case{12, 11, 4, 9}, {12, 3, 1, 9}, {12, 6, 2, 9}, {9, 9, 1, 9}, {2, 2, 1, 2}}) {
+        const auto plan = seen(planOf(c.count, c.active));
+        EXPECT_EQ(plan.tasks.size(), c.steps);
+        EXPECT_EQ(plan.tasks[0].id, QString::number(c.first));
+        EXPECT_EQ(plan.activeTaskID, QString::number(c.active));
+    }
+    EXPECT_FALSE(visiblePlan({}, {}));
+}
+
+TEST(PlanSteps, AreSeenAsTheyAreKnownOutside)
+{
+    auto garden = project(1, "Garden", 0);
+    garden.activePlanItemID = uuid(6);
+    PlanItems items{planItem(4, 1, " Dig\n deep ", 0, Done, {{"working_plan_title", " "}}),
+        planItem(5, 1, "Plant", 1, Active,
+            {{"working_plan_title", " Spring \n work "}, {"working_plan_step_id", "Two"}}),
+        planItem(6, 1, "Water", 2, Active, {{"working_plan_step_id", "two"}})};
+    items[1].detail = "Beans";
+    const QString third = formatUuid(uuid(6)).toLower();
+    EXPECT_EQ(visiblePlan(garden, items),
+        (GeminiLiveTodoPlan{"Spring work", third,
+            {{formatUuid(uuid(4)).toLower(), "Dig deep", {}, Done},
+                {"two", "Plant", "Beans", Active}, {third, "Water", {}, Active}}}));
+    for (auto& item : items) item.status = Blocked;
+    items[0].status = Done;
+    EXPECT_EQ(visiblePlan(garden, items)->activeTaskID, "two") << "what is blocked comes next";
+    EXPECT_TRUE(visiblePlan(garden, items)->hasOpenTask());
+    for (auto& item : items) item.status = Skipped;
+    EXPECT_FALSE(visiblePlan(garden, items)->hasOpenTask());
+}
+
+TEST(PlanSteps, AreThoseOfThePlanWhenHalfOfThemAre)
+{
+    const PlanItems blog = itemsOf(
+        {{"1", "Choose the subject"}, {"2", "Write the first post"}, {"3", "Publish the blog"}},
+        "Blog", at(0));
+    const auto areOfBlog = [&](const QStringList& labels) {
+        PlanSteps steps;
+        for (const QString& label : labels)
+            steps.push_back({QString::number(steps.size() + 1), label});
+        return areStepsOf(blog, steps);
+    };
+    EXPECT_TRUE(areOfBlog({"Write your first post"}));
+    EXPECT_TRUE(areOfBlog({"Publish the blog", "Tell everyone"}));
+    EXPECT_FALSE(areOfBlog({"Publish the video", "Record the voice", "Cut it"}));
+    EXPECT_FALSE(areOfBlog({}));
+    EXPECT_FALSE(areStepsOf({}, {{"1", "A"}}));
+}
+
+TEST(PlanSteps, TakeOverOnlyTheProgressOfAShownPlan)
+{
+    const PlanItems existing = itemsOf({{"a", "Create database schema"}, {"b", "Write the tests"},
+                                           {"c", "Deploy app"}, {"d", "Tell everyone"}},
+        "Plan", at(0));
+    struct Case {
+        const char* name;
+        PlanSteps shown;
+        const char* active;
+        const char* statuses;
+    };
+    for (const Case& c : {
+             Case{"by id", {{"b", "Other words", {}, Done}}, "", "pending done pending pending"},
+             {"by likeness",
+                 {{"x", "Tests", {}, Done}, {"y", "Design the schema for database", {}, Active}},
+                 "x", "active done pending pending"},
+             {"ambiguous", {{"x", "Tests", {}, Done}, {"y", "The tests", {}, Pending}}, "",
+                 "pending pending pending pending"},
+             {"by position",
+                 {{"x", "Uno", {}, Done}, {"y", "Dos", {}, Skipped}, {"z", "Tres", {}, Active}}, "",
+                 "done skipped active pending"},
+             {"nothing in common", {{"x", "Uno"}, {"y", "Dos"}}, "",
+                 "pending pending pending pending"},
+             {"the active one", {{"a", "A", {}, Done}, {"c", "C"}}, "c",
+                 "done pending active pending"},
+         }) {
+        const auto items = withProgress(existing, {"Shown", c.active, c.shown});
+        EXPECT_EQ(statusesOf(items), c.statuses) << c.name;
+        EXPECT_EQ(items[1].title, "Write the tests");
+    }
+}
+
+TEST(PlanSteps, StayDoneWhenAListBeginsAnew)
+{
+    PlanItems items = planOf(3, 3);
+    items[0].status = items[1].status = Done;
+    const GeminiLiveTodoPlan anew{
+        "P", "1", {{"1", "Step 1", {}, Active}, {"2", "Step 2"}, {"3", "Step 3"}}};
+    EXPECT_EQ(statusesOf(withProgress(items, anew)), "done done pending");
+    EXPECT_EQ(statusesOf(patched({.action = Action::Replace, .steps = anew.tasks}, items)),
+        "done done pending");
+
+    GeminiLiveTodoPlan again = anew;
+    again.tasks[0].status = Done;
+    again.tasks[1].status = Active;
+    EXPECT_EQ(statusesOf(withProgress(items, again)), "done active pending") << "asked for";
+}
+
+TEST(PlanSteps, AreReplacedByAPatch)
+{
+    const PlanItems items = planOf(20);
+    // The plan's author saw nine of them.
+    const auto reordered =
+        patched({.steps = {{"x", "Step 3"}, {"y", "Step 1"}, {"z", "New"}}}, items);
+    EXPECT_EQ(idsOf(reordered), "3 1 z 10 11 12 13 14 15 16 17 18 19 20");
+    EXPECT_EQ(reordered[0].id, items[2].id);
+
+    const auto other = patched(
+        {.titleText = " New\nplan ", .activeStepID = "b", .steps = {{"a", "A"}, {"b", "B"}}},
+        items);
+    EXPECT_EQ(idsOf(other), "a b") << "nothing is left of the old one";
+    EXPECT_EQ(seen(other).titleText, "New plan");
+    EXPECT_EQ(statusesOf(other), "pending active");
+}
+
+TEST(PlanSteps, AreUpdatedOnlyWhereAPatchNamesThem)
+{
+    PlanItems items = planOf(3);
+    items[1].detail = QString(2000, 'x') + "\nAnd more";
+    Step second = seen(items).tasks[1];
+    second.labelText = "New";
+    second.status = Done;
+    second.id = " 2";
+    const auto updated =
+        patched({.updatedSteps = {{"", "Nameless"}, {"9", "Unknown"}, second}}, items);
+    EXPECT_EQ(titles(updated), QStringList({"Step 1", "New", "Step 3"}));
+    EXPECT_EQ(updated[1].detail, items[1].detail) << "what was only shortened is kept whole";
+    EXPECT_EQ(statusesOf(updated), "active done pending");
+}
+
+TEST(PlanSteps, AreInsertedAndRemoved)
+{
+    const Step added{"new", "New"};
+    for (const auto& [patch, count, ids] : std::vector<std::tuple<Patch, int, const char*>>{
+             {{.insertedSteps = {{added, "1"}}}, 2, "1 new 2"},
+             {{.insertedSteps = {{added, "unknown"}}}, 2, "1 2 new"},
+             {{.insertedSteps = {{{"2", "Again"}, "1"}, {{"x", " "}}}}, 2, "1 2"},
+             {{.insertedSteps = {{{"", "One"}, "1"}, {{"?", "Two"}}}}, 2, "1 One 2 Two"},
+             {{.insertedSteps = {{added}}}, 12, "1 2 3 4 5 6 7 8 9 10 11 12 new"},
+             {{.insertedSteps = {{added}}, .removedStepIDs = {" 2 ", "", "x"}}, 3, "1 3 new"},
+             {{.removedStepIDs = {"1", "2"}}, 2, ""}})
+        EXPECT_EQ(idsOf(patched(patch, planOf(count))), ids);
+
+    PlanItems tree = planOf(3);
+    tree[1].parentID = tree[0].id;
+    tree[2].parentID = tree[1].id;
+    EXPECT_EQ(patched({.removedStepIDs = {"1", "2"}}, tree)[0].parentID, std::nullopt);
+}
+
+// Whatever a patch does to the steps that are seen, nothing else is lost.
+TEST(PlanSteps, RandomChanges)
+{
+    std::mt19937 random(7);
+    PlanItems items = planOf(20, 5);
+    for (int turn = 0; turn < 3000; ++turn) {
+        const auto shown = seen(items).tasks;
+        const auto any = [&] { return shown[random() % shown.size()]; };
+        Patch patch;
+        if (random() % 2) {
+            auto step = any();
+            step.labelText = "Changed " + QString::number(turn);
+            patch.updatedSteps = {step};
+        }
+        if (random() % 2) {
+            const QString id = "new-" + QString::number(turn);
+            patch.insertedSteps = {{{.id = id, .labelText = id}, any().id}};
+        }
+        if (shown.size() > 3 && random() % 2) patch.removedStepIDs = {any().id};
+        const PlanItems after = patched(patch, items);
+        std::set<QUuid> ids;
+        for (const auto& item : after) ASSERT_TRUE(ids.insert(item.id).second);
+        const auto lost =
+            std::ranges::count_if(items, [&](const auto& item) { return !ids.contains(item.id); });
+        ASSERT_LE(lost, patch.removedStepIDs.size());
+        ASSERT_EQ(after.size(), items.size() - lost + patch.insertedSteps.size());
+        items = after;
+    }
+}
+
+}

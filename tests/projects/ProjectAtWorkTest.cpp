@@ -1,0 +1,103 @@
+#include "projects/ProjectAtWork.h"
+#include "ProjectFixtures.h"
+#include "projects/ProjectContext.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using Selection = QuillfernProjectSelection;
+using enum QuillfernProjectSourceType;
+
+class ProjectAtWorkTest : public testing::Test {
+protected:
+    Selection add(const QString& title, QuillfernProjectSourceType source = Generated)
+    {
+        return store.addProject({.title = title, .sourceType = source, .sourceSlug = title}, at(0),
+            {planItem(++itemCount, 0, title + "'s step", 0)});
+    }
+    QString titleAtWork() const { return atWork.project() ? atWork.project()->title : "none"; }
+    QString planAtWork() const
+    {
+        return atWork.plan() ? atWork.plan()->tasks[0].labelText : "none";
+    }
+
+    ManualClock clock{at(0)};
+    int itemCount = 0;
+    ChallengeMilestoneManager challenges{clock};
+    QuillfernProjectStore store;
+    ProjectAtWork atWork{store, challenges};
+};
+
+TEST_F(ProjectAtWorkTest, IsTheSessionsElseTheSelectedOne)
+{
+    EXPECT_EQ(atWork.selection(), std::nullopt);
+    const Selection blog = add("Blog");
+    const Selection other = add("Other");
+    EXPECT_EQ(planAtWork(), "Other's step");
+    store.selectProject(blog.projectID);
+    atWork.beginSession(blog);
+    store.selectProject(other.projectID); // only a look
+    EXPECT_EQ(atWork.selection(), blog);
+    EXPECT_EQ(planAtWork(), "Blog's step");
+
+    atWork.endSession();
+    EXPECT_EQ(store.selectedProjectID(), blog.projectID) << "also for the next session";
+    store.selectProject(other.projectID);
+    atWork.endSession();
+    EXPECT_EQ(atWork.selection(), other) << "that one was over";
+}
+
+TEST_F(ProjectAtWorkTest, IsNoneWhenTheSessionsWasDeleted)
+{
+    const Selection other = add("Other");
+    const Selection blog = add("Blog");
+    atWork.beginSession(blog);
+    store.removeProject(blog.projectID);
+    EXPECT_EQ(atWork.selection(), std::nullopt);
+    EXPECT_EQ(titleAtWork() + planAtWork(), "nonenone");
+    atWork.endSession();
+    EXPECT_EQ(atWork.selection(), other);
+}
+
+TEST_F(ProjectAtWorkTest, ShowsThePlanOfAChallengeWhileTheUserDoesIt)
+{
+    add("piano", ChallengeTemplate);
+    EXPECT_EQ(planAtWork(), "none");
+    challenges.startChallenge(ChallengeRecord::starting("piano", "Piano", 30, {}, at(0)));
+    EXPECT_EQ(planAtWork(), "piano's step");
+    challenges.pause("piano");
+    EXPECT_EQ(planAtWork(), "none");
+}
+
+TEST(ProjectContext, KeepsLongInstructionsWhenDetailsChange)
+{
+    QuillfernProjectStore store;
+    const SessionInstructions long12000{.text = QString(11000, 'x') + " " + QString(2000, 'y'),
+        .workflowID = GeminiLiveSessionWorkflowID::WeeklyProductVideo};
+    const QuillfernProjectDetails details{
+        .title = "Video", .summary = "Sum", .sourceType = GuidedTemplate, .sourceSlug = "video-1"};
+    auto guided = details;
+    guided.context = withWorkingSummary(withInstructions({}, long12000), "Half done");
+    const QUuid id = store.addProject(guided, at(0)).projectID;
+    auto changed = details;
+    changed.context = {{"verified_at", "today"}};
+    const auto project = *store.updateProjectDetails(id, changed, at(1));
+    EXPECT_EQ(project.context.at("verified_at"), "today");
+    EXPECT_EQ(workingSummary(project), "Half done");
+
+    // As it comes back from the server
+    const auto instructions = sessionInstructions(fromJson<QuillfernProject>(toJson(project)));
+    EXPECT_EQ(instructions.text, long12000.text.left(12000));
+    EXPECT_EQ(instructions.workflowID, long12000.workflowID);
+    EXPECT_EQ(instructions.guide, (SessionInstructions::Guide{"Video", "Sum", "video-1", {}}));
+
+    changed.context = withInstructions({}, {.text = " "});
+    const auto emptied = *store.updateProjectDetails(id, changed, at(2));
+    EXPECT_TRUE(hasKnownInstructions(emptied)) << "there are none";
+    EXPECT_EQ(sessionInstructions(emptied).workflowID, std::nullopt);
+    EXPECT_EQ(sessionInstructions(emptied).guide, std::nullopt);
+    EXPECT_FALSE(hasKnownInstructions({}));
+}
+
+}
