@@ -11,6 +11,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto phaseTime = 150ms;
+constexpr auto multiline = QRegularExpression::MultilineOption;
 const char* const model = "quillfern-local-planner";
 
 Json contextPatch(const QString& goal, const QString& background)
@@ -63,6 +64,27 @@ Json guidedProject(const QString& goal, const Json& request, const QDateTime& no
     return {{"schemaVersion", 1}, {"slug", toJson(stepID(titleOf(goal)))},
         {"name", toJson(titleOf(goal))}, {"category", "Personal"}, {"summary", toJson(goal)},
         {"updatedAt", toJson(now)}, {"sessionInstructions", toJson(instructions)}};
+}
+
+// For "split the plan": two steps for each that is still open. None when the background names no
+// plan, or the goal is another one.
+std::optional<Json> changedPlan(const QString& goal, const QString& background)
+{
+    static const auto change = anyCase("\\b(change|rewrite|split)\\b.*\\b(plan|steps)\\b");
+    static const QRegularExpression title("^Active plan v\\d+: (.+)$", multiline);
+    static const QRegularExpression openStep(
+        "^\\d+\\. \\[(?:pending|active|blocked)(?: current)?\\] (.+?)(?: - .*)?$", multiline);
+    if (!change.match(goal).hasMatch() || !title.match(background).hasMatch()) return std::nullopt;
+    Json steps = Json::array();
+    for (const auto& match : openStep.globalMatch(background))
+        for (const QString& label :
+            {"Prepare this: " + match.captured(1), "Finish this: " + match.captured(1)})
+            if (steps.size() < 9)
+                steps.push_back({{"id", toJson(stepID(label))}, {"label_text", toJson(label)},
+                    {"status", steps.empty() ? "active" : "pending"}});
+    if (steps.empty()) return std::nullopt;
+    return Json{{"action", "replace"}, {"title_text", toJson(title.match(background).captured(1))},
+        {"status", "active"}, {"steps", steps}};
 }
 
 // One turn of the conversation before a plan: takes the last answer and asks the next question.
@@ -172,7 +194,8 @@ Json Planner::resultFor(const Json& request) const
     } else if (kind == "challenge") {
         result["challenge"] = toJson(*fromInitChallengeArguments(challengeArguments(goal), now));
     } else {
-        result["plan_patch"] = planPatch(goal);
+        result["plan_patch"] =
+            changedPlan(goal, textOf(request, "background")).value_or(planPatch(goal));
         result["context_patch"] = contextPatch(goal, textOf(request, "background"));
     }
     if (kind == "guided_project") result["session_template"] = guidedProject(goal, request, now);

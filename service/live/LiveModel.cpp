@@ -235,11 +235,16 @@ const std::vector<LiveModel::Rule> LiveModel::textRules = {
             return model.showPlan(next ? "Well done. Next: " + next->label + "."
                                        : "Well done, that was the last step.");
         }},
+    {"\\b(change|rewrite|split)\\b.*\\b(plan|steps)\\b",
+        [](LiveModel& model, const QString& text) {
+            return model.call("draft_or_update_plan",
+                {{"question", toJson(text)}, {"planAction", "rewrite"}},
+                "One moment, I am changing the plan.");
+        }},
     {"\\bplan\\b|\\bbreak\\b.*\\bdown\\b",
         [](LiveModel& model, const QString& text) {
-            const bool isNew = model.m_plan.tasks.empty();
             return model.call("draft_or_update_plan",
-                {{"question", toJson(text)}, {"planAction", isNew ? "create" : "modify"}},
+                {{"question", toJson(text)}, {"planAction", "create"}},
                 "One moment, I am working on the plan.");
         }},
     {"\\b(steps|to-?do|checklist)\\b",

@@ -2,6 +2,10 @@
 
 namespace {
 
+// Earlier versions counted the changes of a plan, from 1 on, and kept it here even without a
+// project.
+constexpr qint64 versionOfProjectPlan = 0;
+
 using Context = QuillfernWorkingContextSnapshot;
 using Profile = QuillfernUserProfileSnapshot;
 
@@ -21,6 +25,7 @@ void SnapshotStorage::syncWorkingContext(AccountStorage& account)
     const auto run = [this, &account](std::stop_token stop) -> Task<> {
         co_await loadWorkingContext(account, stop);
         auto sent = m_memory.workingContext.completeSnapshot();
+        if (sent.activePlan) sent.activePlan->version = versionOfProjectPlan;
         if (const auto& stored = account.storedWorkingContext;
             stored && !account.areProjectsLoaded) {
             sent.summaryText = stored->summaryText;
@@ -49,6 +54,7 @@ void SnapshotStorage::adoptPlan(AccountStorage& account)
 {
     const auto stored = account.storedWorkingContext;
     if (account.areProjectsLoaded && stored && stored->activePlan
+        && stored->activePlan->version != versionOfProjectPlan
         && m_memory.projects.planItems().empty())
         m_callbacks.onPlanWithoutProject(*stored);
 }

@@ -136,6 +136,7 @@ TEST_F(LiveConversationTest, TextsReachEveryTool)
         {"[quillfern guide start request]\nBegin.\n\nCurrent guide:\nName: Tour\n", "plan,guide",
             "Open a terminal"},
         {"make a plan for a blog", "think: plan", "plan"},
+        {"split the plan into smaller steps", "think: plan", "changing"},
         {"show me a guide for a blog", "guide", "blog"}, {"what's on my screen?", "screen", "look"},
         {"show me the steps for a video", "plan", "message"}, {"done", "plan", "script"},
         {"show me some chips", "3 chips", "these"},
