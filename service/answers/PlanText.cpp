@@ -1,17 +1,22 @@
 #include "PlanText.h"
 
+#include "Topics.h"
+
 #include <QRegularExpression>
 
 PlanText PlanText::in(const QString& text)
 {
     static const QRegularExpression taskLine(
-        "^\\d+\\. id=(.+?) \\[(\\w+)(?: current)?\\] (.+?)(?: - .*)?$");
+        "^(\\d+)\\. (?:id=(.+?) )?\\[(\\w+)(?: current)?\\] (.+?)(?: - .*)?$");
+    static const QRegularExpression beforeTitle("^Active plan v\\d+: ");
     PlanText plan;
     QString previousLine;
     for (const QString& line : text.split('\n')) {
         if (const auto match = taskLine.match(line); match.hasMatch()) {
-            if (plan.tasks.empty()) plan.title = previousLine;
-            plan.tasks.push_back({match.captured(1), match.captured(3), match.captured(2)});
+            if (match.captured(1) == "1") plan = {.title = previousLine.remove(beforeTitle)};
+            const QString label = match.captured(4);
+            const QString id = match.captured(2);
+            plan.tasks.push_back({id.isEmpty() ? stepID(label) : id, label, match.captured(3)});
         }
         previousLine = line;
     }

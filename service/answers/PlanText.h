@@ -9,6 +9,8 @@
 //     Blog plan
 //     1. id=theme [done] Choose a theme
 //     2. id=post [active current] Write the first post - 300 words
+//
+// Where it tells of the work so far, the title comes after "Active plan v1: ", and there are no ids.
 struct PlanText {
     struct Task {
         QString id;
@@ -18,7 +20,7 @@ struct PlanText {
     QString title;
     std::vector<Task> tasks;
 
-    // The plan anywhere in a text; without tasks when there is none.
+    // The last plan anywhere in a text; without tasks when there is none.
     static PlanText in(const QString& text);
 
     QStringList labelsWith(const QString& status) const;

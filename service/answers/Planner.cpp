@@ -1,5 +1,6 @@
 #include "Planner.h"
 
+#include "PlanText.h"
 #include "Topics.h"
 
 #include "base/Dates.h"
@@ -11,7 +12,6 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto phaseTime = 150ms;
-constexpr auto multiline = QRegularExpression::MultilineOption;
 const char* const model = "quillfern-local-planner";
 
 Json contextPatch(const QString& goal, const QString& background)
@@ -67,24 +67,21 @@ Json guidedProject(const QString& goal, const Json& request, const QDateTime& no
 }
 
 // For "split the plan": two steps for each that is still open. None when the background names no
-// plan, or the goal is another one.
+// open step, or the goal is another one.
 std::optional<Json> changedPlan(const QString& goal, const QString& background)
 {
     static const auto change = anyCase("\\b(change|rewrite|split)\\b.*\\b(plan|steps)\\b");
-    static const QRegularExpression title("^Active plan v\\d+: (.+)$", multiline);
-    static const QRegularExpression openStep(
-        "^\\d+\\. \\[(?:pending|active|blocked)(?: current)?\\] (.+?)(?: - .*)?$", multiline);
-    if (!change.match(goal).hasMatch() || !title.match(background).hasMatch()) return std::nullopt;
+    if (!change.match(goal).hasMatch()) return std::nullopt;
+    const PlanText plan = PlanText::in(background);
     Json steps = Json::array();
-    for (const auto& match : openStep.globalMatch(background))
-        for (const QString& label :
-            {"Prepare this: " + match.captured(1), "Finish this: " + match.captured(1)})
-            if (steps.size() < 9)
+    for (const PlanText::Task& old : plan.tasks)
+        for (const QString& label : {"Prepare this: " + old.label, "Finish this: " + old.label})
+            if (old.status != "done" && steps.size() < 9)
                 steps.push_back({{"id", toJson(stepID(label))}, {"label_text", toJson(label)},
                     {"status", steps.empty() ? "active" : "pending"}});
     if (steps.empty()) return std::nullopt;
-    return Json{{"action", "replace"}, {"title_text", toJson(title.match(background).captured(1))},
-        {"status", "active"}, {"steps", steps}};
+    return Json{{"action", "replace"}, {"title_text", toJson(plan.title)}, {"status", "active"},
+        {"steps", steps}};
 }
 
 // One turn of the conversation before a plan: takes the last answer and asks the next question.
