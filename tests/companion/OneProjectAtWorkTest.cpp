@@ -360,7 +360,8 @@ TEST_F(OneProjectAtWorkTest, AnOlderPlanWithoutAProjectGetsOne)
     }
     startProgram();
     companion().projects().deleteAllProjects();
-    companion().signOut(); // before the server hears that the plan has gone
+    companion().signOut(); // the working context at the server keeps the plan
+    runTask([&](std::stop_token stop) { return companion().storage().finish(stop); });
     startProgram();
     expectPlans({});
 }
