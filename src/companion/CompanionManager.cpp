@@ -235,29 +235,26 @@ Task<GeminiLiveSessionSummary> CompanionManager::summarize(
     co_return co_await m_summaries.summarize(std::move(request), accessToken, stop);
 }
 
-void CompanionManager::apply(const GeminiQuillfernDirective& card)
+void CompanionManager::show(const LiveDirective& directive)
 {
-    m_bar.applyGuideDirective(card);
-    if (card.shouldShowPanel) m_barWindows->show();
-}
-
-void CompanionManager::apply(const GeminiLiveTodoPlanDirective& directive)
-{
-    if (directive.plan)
-        m_projects.showPlan(*directive.plan, CompanionProjects::NewPlans::Accept);
-    else
-        m_bar.applyTodoPlanDirective(directive); // the project keeps it
+    if (const auto* card = std::get_if<GeminiQuillfernDirective>(&directive)) {
+        m_bar.applyGuideDirective(*card);
+        if (card->shouldShowPanel) m_barWindows->show();
+    } else if (const auto* plan = std::get_if<GeminiLiveTodoPlanDirective>(&directive)) {
+        if (plan->plan)
+            m_projects.showPlan(*plan->plan, CompanionProjects::NewPlans::Accept);
+        else
+            m_bar.applyTodoPlanDirective(*plan); // the project keeps it
+    } else {
+        const auto& chips = std::get<GeminiLiveAdaptiveBarQuickActionsDirective>(directive);
+        m_bar.applyQuickActions(chips);
+        if (!chips.actions.empty()) m_barWindows->show();
+    }
 }
 
 void CompanionManager::applyProgress(const GeminiLiveTodoPlan& plan)
 {
     m_projects.showPlan(plan, CompanionProjects::NewPlans::Ignore);
-}
-
-void CompanionManager::apply(const GeminiLiveAdaptiveBarQuickActionsDirective& chips)
-{
-    m_bar.applyQuickActions(chips);
-    if (!chips.actions.empty()) m_barWindows->show();
 }
 
 std::optional<QString> CompanionManager::cardText() const

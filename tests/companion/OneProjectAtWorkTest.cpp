@@ -83,7 +83,7 @@ protected:
     }
     void show(const QString& title, const QString& steps)
     {
-        stage->model().onTodoPlanDirective({.plan = planOf(title, steps)});
+        stage->model().onToolCall(GeminiLiveTodoPlanDirective{.plan = planOf(title, steps)});
         stage->run(1s);
     }
     void drawUp(const QuillfernWorkingPlanPatch& patch, PlanPurpose purpose)
@@ -224,7 +224,7 @@ TEST_F(OneProjectAtWorkTest, AChangedPlanStaysInItsProject)
 TEST_F(OneProjectAtWorkTest, AHiddenPlanStaysInItsProject)
 {
     resume(add("Blog", "Draft* Publish"));
-    stage->model().onTodoPlanDirective({.shouldHidePlan = true});
+    stage->model().onToolCall(GeminiLiveTodoPlanDirective{.shouldHidePlan = true});
     stage->run(1s);
     EXPECT_EQ(shownSteps(), "");
     drawUp({.action = QuillfernWorkingPlanPatchAction::Clear}, PlanPurpose::Change);
@@ -370,13 +370,13 @@ TEST_F(OneProjectAtWorkTest, AStepIsDoneJustAfterThePlanWasDrawnUp)
 {
     companion().startLiveMode();
     stage->run();
-    stage->model().onDeepThinkingRequest({.id = QUuid::createUuid(),
+    stage->model().onToolCall(GeminiLiveDeepThinkingRequest{.id = QUuid::createUuid(),
         .questionText = "Build a small blog",
         .intent = GeminiLiveDeepThinkingIntent::Plan});
     ASSERT_TRUE(stage->runUntil([&] { return companion().memory().atWork.plan().has_value(); }));
     auto plan = *companion().memory().atWork.plan();
     plan.tasks[0].status = GeminiLiveTodoTaskStatus::Done;
-    stage->model().onTodoPlanDirective({.plan = plan});
+    stage->model().onToolCall(GeminiLiveTodoPlanDirective{.plan = plan});
     EXPECT_TRUE(isComplete(companion().memory().atWork.plan()->tasks[0].status));
 
     const Plans before = plansIn(stage->projects());
@@ -541,8 +541,8 @@ private:
         const bool isDone =
             current && std::ranges::all_of(expected[*current], &Steps::value_type::second);
         if (isTalking() && below(2))
-            stage->model().onTodoPlanDirective(
-                {.plan = GeminiLiveTodoPlan{.titleText = title, .tasks = tasksOf(steps)}});
+            stage->model().onToolCall(GeminiLiveTodoPlanDirective{
+                .plan = GeminiLiveTodoPlan{.titleText = title, .tasks = tasksOf(steps)}});
         else
             drawUp({.titleText = title, .steps = tasksOf(steps)}, PlanPurpose::New);
         const QUuid id = companion().memory().atWork.project()->id;
@@ -557,8 +557,8 @@ private:
         if (!isTalking() || !current || expected[*current].empty()) return;
         Steps& steps = expected[*current];
         steps[below(steps.size())].second = true;
-        stage->model().onTodoPlanDirective(
-            {.plan = GeminiLiveTodoPlan{.titleText = "In other words", .tasks = tasksOf(steps)}});
+        stage->model().onToolCall(GeminiLiveTodoPlanDirective{
+            .plan = GeminiLiveTodoPlan{.titleText = "In other words", .tasks = tasksOf(steps)}});
     }
     void rewrite()
     {
@@ -569,7 +569,8 @@ private:
     }
     void hide()
     {
-        if (isTalking()) stage->model().onTodoPlanDirective({.shouldHidePlan = true});
+        if (isTalking())
+            stage->model().onToolCall(GeminiLiveTodoPlanDirective{.shouldHidePlan = true});
     }
     void deleteAny()
     {

@@ -9,12 +9,16 @@ class BarDisplay : public LiveSessionDisplay {
 public:
     void setBar(AdaptiveBarManager& bar) { m_bar = &bar; }
 
-    void apply(const GeminiQuillfernDirective& card) override { m_bar->applyGuideDirective(card); }
-    void apply(const GeminiLiveTodoPlanDirective& plan) override
+    void show(const LiveDirective& directive) override
+    {
+        std::visit([this](const auto& one) { apply(one); }, directive);
+    }
+    void apply(const GeminiQuillfernDirective& card) { m_bar->applyGuideDirective(card); }
+    void apply(const GeminiLiveTodoPlanDirective& plan)
     {
         m_bar->applyTodoPlanDirective(plan);
     }
-    void apply(const GeminiLiveAdaptiveBarQuickActionsDirective& chips) override
+    void apply(const GeminiLiveAdaptiveBarQuickActionsDirective& chips)
     {
         m_bar->applyQuickActions(chips);
     }
