@@ -78,13 +78,10 @@ void LiveMode::takeUpChallenge()
 void LiveMode::presentProjectAtWork()
 {
     AdaptiveBarManager& bar = m_services.bar;
-    bar.clearScreenQuestionAnswerPreview();
+    bar.resetBarContent(); // it may show a card of another project
     showAdaptiveBar();
     const auto& plan = m_services.memory.atWork.plan();
-    if (plan && plan->hasOpenTask())
-        bar.presentPlan();
-    else
-        bar.applyTodoPlanDirective({.shouldHidePlan = true});
+    if (plan && plan->hasOpenTask()) bar.presentPlan();
     if (bar.state().content.mode == AdaptiveBarMode::Minimized)
         bar.presentSessionStartCard(m_services.memory.atWork.project());
 }

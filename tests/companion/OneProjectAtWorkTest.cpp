@@ -151,6 +151,8 @@ TEST_F(OneProjectAtWorkTest, WhoResumesAnotherProjectTakesTheSessionThere)
     EXPECT_EQ(stage->client->setup.workflowID, std::nullopt);
     EXPECT_THAT(stage->client->setup.sessionContextText.toStdString(), HasSubstr("Write with me"));
     talk("About the blog");
+    stage->model().onGuideDirective({.titleText = "Next step", .shouldShowPanel = true});
+    ASSERT_EQ(stage->shown().content.card.titleText, "Next step");
 
     resume(other);
     const std::string context = stage->client->setup.sessionContextText.toStdString();
@@ -158,6 +160,8 @@ TEST_F(OneProjectAtWorkTest, WhoResumesAnotherProjectTakesTheSessionThere)
     EXPECT_THAT(
         context, testing::Not(testing::AnyOf(HasSubstr("Write with me"), HasSubstr("Draft"))));
     EXPECT_EQ(shownSteps(), "Sing Dance");
+    EXPECT_EQ(stage->shown().content.card.bodyText, "Sing") << "not what the blog needs next";
+    EXPECT_EQ(stage->shown().content.mode, AdaptiveBarMode::RichCard);
     talk("About songs");
     show("Other", "Sing* Dance");
     companion().stopSession();
