@@ -166,7 +166,7 @@ void CompanionManager::signOut()
     m_planning.forgetUser();
     m_session.clearSessionSummary();
     m_session.workflowMemory().clear(LiveWorkflowMemory::Stored::Leave);
-    m_bar.dismissSessionSummary();
+    m_bar.change(dismissSessionSummary);
     m_storage.signOut();
     m_services.account.signOut(std::nullopt, BetaAccessManager::Email::Clear);
 }
@@ -209,8 +209,8 @@ void CompanionManager::forgetUser()
     m_session.clearSessionSummary();
     m_session.workflowMemory().clear(LiveWorkflowMemory::Stored::Leave);
     m_session.setupText().oneTimeOpeningPrefix = std::nullopt;
-    m_bar.dismissSessionSummary();
-    m_bar.resetBarContent();
+    m_bar.change(dismissSessionSummary);
+    m_bar.change(resetBarContent);
 }
 
 void CompanionManager::openProjectsWebPage() { ::openProjectsWebPage(); }
@@ -237,7 +237,7 @@ Task<GeminiLiveSessionSummary> CompanionManager::summarize(
 
 void CompanionManager::apply(const GeminiQuillfernDirective& card)
 {
-    m_bar.applyGuideDirective(card);
+    m_bar.change(applyGuideDirective, card);
     if (card.shouldShowPanel) m_barWindows->show();
 }
 
@@ -246,7 +246,7 @@ void CompanionManager::apply(const GeminiLiveTodoPlanDirective& directive)
     if (directive.plan)
         m_projects.showPlan(*directive.plan, CompanionProjects::NewPlans::Accept);
     else
-        m_bar.applyTodoPlanDirective(directive); // the project keeps it
+        m_bar.change(applyTodoPlanDirective, directive, PlanOrigin::Live); // the project keeps it
 }
 
 void CompanionManager::applyProgress(const GeminiLiveTodoPlan& plan)
@@ -256,7 +256,7 @@ void CompanionManager::applyProgress(const GeminiLiveTodoPlan& plan)
 
 void CompanionManager::apply(const GeminiLiveAdaptiveBarQuickActionsDirective& chips)
 {
-    m_bar.applyQuickActions(chips);
+    m_bar.change(applyQuickActions, chips);
     if (!chips.actions.empty()) m_barWindows->show();
 }
 

@@ -30,7 +30,7 @@ public:
     void askScreenQuestion(const QString& question) override
     {
         log << "ask " + question;
-        if (bar) bar->presentScreenQuestionAnswer({question, "Looking", true});
+        if (bar) bar->change(presentScreenQuestionAnswer, {question, "Looking", true});
     }
     void startScreenQuestionThread() override { log << "new thread"; }
 
@@ -47,7 +47,7 @@ public:
     void stopSession() override
     {
         m_session.stop();
-        if (bar) bar->resetToIdleMinimized();
+        if (bar) bar->change(resetToIdleMinimized);
     }
     void setListeningActive(bool isActive, const QString& source) override
     {
@@ -61,7 +61,7 @@ public:
     void discardSessionWithoutSummary() override
     {
         m_session.discardSession();
-        if (bar) bar->resetToIdleMinimized();
+        if (bar) bar->change(resetToIdleMinimized);
     }
     void openProjectsWebPage() override { log << "web page"; }
 

@@ -9,14 +9,17 @@ class BarDisplay : public LiveSessionDisplay {
 public:
     void setBar(AdaptiveBarManager& bar) { m_bar = &bar; }
 
-    void apply(const GeminiQuillfernDirective& card) override { m_bar->applyGuideDirective(card); }
+    void apply(const GeminiQuillfernDirective& card) override
+    {
+        m_bar->change(applyGuideDirective, card);
+    }
     void apply(const GeminiLiveTodoPlanDirective& plan) override
     {
-        m_bar->applyTodoPlanDirective(plan);
+        m_bar->change(applyTodoPlanDirective, plan, PlanOrigin::Live);
     }
     void apply(const GeminiLiveAdaptiveBarQuickActionsDirective& chips) override
     {
-        m_bar->applyQuickActions(chips);
+        m_bar->change(applyQuickActions, chips);
     }
     std::optional<QString> cardText() const override;
     std::optional<QString> planText() const override;
