@@ -6,26 +6,14 @@
 // Starts and ends the session as the companion does, and writes down what else it is asked.
 class FakeBarCompanion : public AdaptiveBarCompanion {
 public:
-    explicit FakeBarCompanion(LiveSessionManager& session) : m_session(session) { }
+    explicit FakeBarCompanion(LiveSessionManager& session) : m_session(session)
+    {
+        for (Published<bool>* permission : {&recording, &microphone, &content})
+            permission->set(true);
+    }
 
     bool isStarted() const override { return hasStarted; }
-    const Published<bool>& hasScreenRecordingPermission() const override { return recording; }
-    const Published<bool>& hasMicrophonePermission() const override { return microphone; }
-    const Published<bool>& hasScreenContentPermission() const override { return content; }
-
-    const Published<GeminiScreenAnalysisState>& screenAnalysisState() const override
-    {
-        return analysis;
-    }
-    const Published<std::optional<QUuid>>& activeScreenQuestionThreadID() const override
-    {
-        return thread;
-    }
-    const Published<std::vector<ScreenQuestionHistoryEntry>>&
-    screenQuestionHistoryEntries() const override
-    {
-        return history;
-    }
+    const CompanionState& state() const override { return known; }
     bool canAskScreenQuestion() const override { return canAsk; }
     void askScreenQuestion(const QString& question) override
     {
@@ -69,12 +57,13 @@ public:
     bool hasStarted = true;
     bool canAsk = true;
     bool canDiscard = true;
-    Published<bool> recording{true};
-    Published<bool> microphone{true};
-    Published<bool> content{true};
-    Published<GeminiScreenAnalysisState> analysis;
-    Published<std::optional<QUuid>> thread;
-    Published<std::vector<ScreenQuestionHistoryEntry>> history;
+    CompanionState known;
+    Published<bool>& recording = known.hasScreenRecordingPermission;
+    Published<bool>& microphone = known.hasMicrophonePermission;
+    Published<bool>& content = known.hasScreenContentPermission;
+    Published<std::optional<QUuid>>& thread = known.activeScreenQuestionThreadID;
+    Published<std::vector<ScreenQuestionHistoryEntry>>& history =
+        known.screenQuestionHistoryEntries;
     QStringList log;
 
 private:
