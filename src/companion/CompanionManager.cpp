@@ -166,7 +166,7 @@ void CompanionManager::signOut()
     m_planning.forgetUser();
     m_session.clearSessionSummary();
     m_session.workflowMemory().clear(LiveWorkflowMemory::Stored::Leave);
-    m_bar.dismissSessionSummary();
+    m_bar.change(dismissSessionSummary);
     m_storage.signOut();
     m_services.account.signOut(std::nullopt, BetaAccessManager::Email::Clear);
 }
@@ -209,8 +209,8 @@ void CompanionManager::forgetUser()
     m_session.clearSessionSummary();
     m_session.workflowMemory().clear(LiveWorkflowMemory::Stored::Leave);
     m_session.setupText().oneTimeOpeningPrefix = std::nullopt;
-    m_bar.dismissSessionSummary();
-    m_bar.resetBarContent();
+    m_bar.change(dismissSessionSummary);
+    m_bar.change(resetBarContent);
 }
 
 void CompanionManager::openProjectsWebPage() { ::openProjectsWebPage(); }
@@ -238,16 +238,16 @@ Task<GeminiLiveSessionSummary> CompanionManager::summarize(
 void CompanionManager::show(const LiveDirective& directive)
 {
     if (const auto* card = std::get_if<GeminiQuillfernDirective>(&directive)) {
-        m_bar.applyGuideDirective(*card);
+        m_bar.change(applyGuideDirective, *card);
         if (card->shouldShowPanel) m_barWindows->show();
     } else if (const auto* plan = std::get_if<GeminiLiveTodoPlanDirective>(&directive)) {
         if (plan->plan)
             m_projects.showPlan(*plan->plan, CompanionProjects::NewPlans::Accept);
         else
-            m_bar.applyTodoPlanDirective(*plan); // the project keeps it
+            m_bar.change(applyTodoPlanDirective, *plan, PlanOrigin::Live); // the project keeps it
     } else {
         const auto& chips = std::get<GeminiLiveAdaptiveBarQuickActionsDirective>(directive);
-        m_bar.applyQuickActions(chips);
+        m_bar.change(applyQuickActions, chips);
         if (!chips.actions.empty()) m_barWindows->show();
     }
 }

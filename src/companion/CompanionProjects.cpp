@@ -141,7 +141,7 @@ void CompanionProjects::applyPatch(
     const Status status = patch.status.value_or(Status::Active);
     if (patch.action == Action::Clear || patch.action == Action::Abandon
         || status == Status::Abandoned)
-        return m_services.bar.applyTodoPlanDirective({.shouldHidePlan = true});
+        return m_services.bar.change(hidePlan);
 
     PlanItems plan = planAtWork();
     if (patch.action == Action::Complete || status == Status::Completed) {

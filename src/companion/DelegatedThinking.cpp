@@ -63,7 +63,7 @@ void DelegatedThinking::cancelLiveDelegatedDeepThinkingTask()
     m_job.cancel();
     const auto request = std::exchange(m_request, std::nullopt);
     if (!request) return;
-    m_services.bar.clearDeepThinkingProgress(progressKind(*request));
+    m_services.bar.change(clearDeepThinkingProgress, progressKind(*request));
     m_services.session.deepThinking().finish(request->id);
 }
 
@@ -94,7 +94,7 @@ void DelegatedThinking::finish(const Request& request, const ProjectPlanResult& 
     const auto summary =
         std::visit([&](const auto& value) { return apply(value, request); }, result);
     m_request = std::nullopt;
-    m_services.bar.clearDeepThinkingProgress(progressKind(request));
+    m_services.bar.change(clearDeepThinkingProgress, progressKind(request));
     qInfo("ℹ️ Live delegated deep thinking succeeded %s source_count=%d",
         qUtf8Printable(description(request)), summary.sourceCount);
     if (work.finish(request.id)) work.sendResult(resultText(request.questionText, summary));

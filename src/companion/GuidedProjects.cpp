@@ -252,7 +252,7 @@ void GuidedProjects::hideAdaptiveBarForOnboarding()
         state.position.isVisible = false;
         state.content.mode = AdaptiveBarMode::Minimized;
     });
-    m_services.bar.resetBarContent();
+    m_services.bar.change(resetBarContent);
     m_services.barWindows.hide();
 }
 

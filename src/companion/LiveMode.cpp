@@ -78,12 +78,12 @@ void LiveMode::takeUpChallenge()
 void LiveMode::presentProjectAtWork()
 {
     AdaptiveBarManager& bar = m_services.bar;
-    bar.resetBarContent(); // it may show a card of another project
+    bar.change(resetBarContent); // it may show a card of another project
     showAdaptiveBar();
     const auto& plan = m_services.memory.atWork.plan();
     if (plan && plan->hasOpenTask()) bar.presentPlan();
     if (bar.state().content.mode == AdaptiveBarMode::Minimized)
-        bar.presentSessionStartCard(m_services.memory.atWork.project());
+        bar.change(presentSessionStartCard, m_services.memory.atWork.project());
 }
 
 void LiveMode::stopSession()
@@ -91,7 +91,7 @@ void LiveMode::stopSession()
     onStopping();
     m_services.session.stop();
     leaveEndedSession();
-    m_services.bar.resetToIdleMinimized();
+    m_services.bar.change(resetToIdleMinimized);
 }
 
 void LiveMode::leaveEndedSession()
@@ -133,7 +133,7 @@ void LiveMode::discardSessionWithoutSummary()
     onStopping();
     m_services.session.discardSession();
     leaveEndedSession();
-    m_services.bar.resetToIdleMinimized();
+    m_services.bar.change(resetToIdleMinimized);
     m_services.projects.deleteProject(projectID);
 }
 
@@ -146,6 +146,6 @@ void LiveMode::showAdaptiveBar(const std::optional<AdaptiveBarScreen>& centeredO
 {
     m_services.bar.change(
         [](AdaptiveBarState& state) { state.content.mode = AdaptiveBarMode::Minimized; });
-    if (centeredOn) m_services.bar.centerOnScreen(centeredOn, Movement::AtOnce);
+    if (centeredOn) m_services.bar.change(centerOnScreen, centeredOn, Movement::AtOnce);
     m_services.barWindows.show();
 }

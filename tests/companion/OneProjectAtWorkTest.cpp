@@ -151,7 +151,7 @@ TEST_F(OneProjectAtWorkTest, WhoResumesAnotherProjectTakesTheSessionThere)
     EXPECT_EQ(stage->client->setup.workflowID, std::nullopt);
     EXPECT_THAT(stage->client->setup.sessionContextText.toStdString(), HasSubstr("Write with me"));
     talk("About the blog");
-    stage->model().onGuideDirective({.titleText = "Next step", .shouldShowPanel = true});
+    stage->model().onToolCall(GeminiQuillfernDirective{.titleText = "Next step", .shouldShowPanel = true});
     ASSERT_EQ(stage->shown().content.card.titleText, "Next step");
 
     resume(other);
@@ -219,10 +219,10 @@ TEST_F(OneProjectAtWorkTest, AChangedPlanStaysInItsProject)
         if (isInSession) resume(blog);
         const QString steps = isInSession ? "Uno Dos" : "Begin Think Print";
         drawUp({.steps = planOf("", steps).tasks}, PlanPurpose::Change);
-        EXPECT_EQ(plansIn(stage->projects()), (Plans{{"Blog", steps}})) << isInSession;
-        EXPECT_EQ(shownSteps(), steps);
+        EXPECT_EQ(plansIn(stage->projects()), (Plans{{"Blog", "Draft* " + steps}})) << isInSession;
+        EXPECT_EQ(shownSteps(), "Draft* " + steps);
     }
-    expectPlans({{"Blog", "Uno Dos"}});
+    expectPlans({{"Blog", "Draft* Uno Dos"}});
 }
 
 TEST_F(OneProjectAtWorkTest, AHiddenPlanStaysInItsProject)
@@ -568,8 +568,11 @@ private:
     {
         const auto current = idAtWork();
         if (!current || expected[*current].empty()) return;
-        expected[*current] = newSteps();
-        drawUp({.steps = tasksOf(expected[*current])}, PlanPurpose::Change);
+        Steps& steps = expected[*current];
+        std::erase_if(steps, [](const auto& step) { return !step.second; });
+        const Steps added = newSteps();
+        steps.insert(steps.end(), added.begin(), added.end());
+        drawUp({.steps = tasksOf(added)}, PlanPurpose::Change);
     }
     void hide()
     {

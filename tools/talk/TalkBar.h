@@ -13,14 +13,14 @@ public:
     {
         std::visit([this](const auto& one) { apply(one); }, directive);
     }
-    void apply(const GeminiQuillfernDirective& card) { m_bar->applyGuideDirective(card); }
+    void apply(const GeminiQuillfernDirective& card) { m_bar->change(applyGuideDirective, card); }
     void apply(const GeminiLiveTodoPlanDirective& plan)
     {
-        m_bar->applyTodoPlanDirective(plan);
+        m_bar->change(applyTodoPlanDirective, plan, PlanOrigin::Live);
     }
     void apply(const GeminiLiveAdaptiveBarQuickActionsDirective& chips)
     {
-        m_bar->applyQuickActions(chips);
+        m_bar->change(applyQuickActions, chips);
     }
     std::optional<QString> cardText() const override;
     std::optional<QString> planText() const override;

@@ -14,7 +14,7 @@ void TalkCompanion::setBar(AdaptiveBarManager& bar, AdaptiveBarWindowManager& wi
             && state.interactionPhase() == GeminiLiveInteractionPhase::Listening
             && (state.listeningMode() == GeminiLiveListeningMode::PushToTalk
                 || state.isUserSpeechActive());
-        m_bar->updateListeningState(isHeard);
+        m_bar->change(updateListeningState, isHeard);
     };
     m_observations = {state.status.observeLater(tellWhoSpeaks),
         state.isMicrophoneMuted.observeLater(tellWhoSpeaks),
@@ -69,7 +69,7 @@ Task<> TalkCompanion::answer(GeminiLiveDeepScreenAnalysisRequest request, std::s
         if (m_session->screenAnalysis().finish(request.id))
             m_session->screenAnalysis().sendStatus(failureText(error));
     }
-    if (m_bar) m_bar->clearDeepThinkingProgress(ScreenAnalysis);
+    if (m_bar) m_bar->change(clearDeepThinkingProgress, ScreenAnalysis);
 }
 
 Task<> TalkCompanion::answer(GeminiLiveDeepThinkingRequest request, std::stop_token stop)
@@ -98,7 +98,7 @@ Task<> TalkCompanion::answer(GeminiLiveDeepThinkingRequest request, std::stop_to
         print("[thinking] " + failureText(error));
         if (work.finish(request.id)) work.sendStatus(failureText(error));
     }
-    if (m_bar) m_bar->clearDeepThinkingProgress(kind);
+    if (m_bar) m_bar->change(clearDeepThinkingProgress, kind);
 }
 
 // Returns what the model is told.
@@ -129,9 +129,10 @@ void TalkCompanion::askScreenQuestion(const QString& question)
 {
     if (!m_thread()) m_thread.set(QUuid::createUuid());
     m_screenAnalysisState.set(GeminiScreenAnalysisLoading());
-    m_bar->presentScreenQuestionAnswer({.questionText = question.trimmed(),
-        .answerText = "Taking a closer look at the current screen.",
-        .isLoading = true});
+    m_bar->change(presentScreenQuestionAnswer,
+        {.questionText = question.trimmed(),
+            .answerText = "Taking a closer look at the current screen.",
+            .isLoading = true});
     m_windows->show();
     m_readingForUser.start([this, question = question.trimmed()](
                                std::stop_token stop) { return answer(question, stop); });
@@ -156,7 +157,8 @@ Task<> TalkCompanion::answer(QString question, std::stop_token stop)
             .questionText = question,
             .answerText = answerText});
     m_questions.set(std::move(questions));
-    m_bar->presentScreenQuestionAnswer({.questionText = question, .answerText = answerText});
+    m_bar->change(
+        presentScreenQuestionAnswer, {.questionText = question, .answerText = answerText});
 }
 
 void TalkCompanion::startScreenQuestionThread()
@@ -164,7 +166,7 @@ void TalkCompanion::startScreenQuestionThread()
     m_readingForUser.cancel();
     m_screenAnalysisState.set({});
     m_thread.set(QUuid::createUuid());
-    m_bar->clearScreenQuestionAnswerPreview();
+    m_bar->change(clearScreenQuestionAnswerPreview);
 }
 
 void TalkCompanion::startQuickLiveMode()
@@ -172,5 +174,5 @@ void TalkCompanion::startQuickLiveMode()
     if (m_windows) m_windows->show();
     m_session->start();
     if (m_bar && m_bar->state().content.mode == AdaptiveBarMode::Minimized)
-        m_bar->presentSessionStartCard(std::nullopt);
+        m_bar->change(presentSessionStartCard, std::nullopt);
 }

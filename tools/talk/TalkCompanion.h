@@ -21,6 +21,8 @@ public:
         , m_snapshots(snapshots)
         , m_display(display)
     {
+        for (Published<bool>* permission : {&m_isPermitted, &m_hasMicrophone, &m_hasPicture})
+            permission->set(true);
     }
     void setSession(LiveSessionManager& session) { m_session = &session; }
     void setBar(AdaptiveBarManager& bar, AdaptiveBarWindowManager& windows);
@@ -41,22 +43,7 @@ public:
 
     // For the bar
     bool isStarted() const override { return true; }
-    const Published<bool>& hasScreenRecordingPermission() const override { return m_isPermitted; }
-    const Published<bool>& hasMicrophonePermission() const override { return m_isPermitted; }
-    const Published<bool>& hasScreenContentPermission() const override { return m_isPermitted; }
-    const Published<GeminiScreenAnalysisState>& screenAnalysisState() const override
-    {
-        return m_screenAnalysisState;
-    }
-    const Published<std::optional<QUuid>>& activeScreenQuestionThreadID() const override
-    {
-        return m_thread;
-    }
-    const Published<std::vector<ScreenQuestionHistoryEntry>>&
-    screenQuestionHistoryEntries() const override
-    {
-        return m_questions;
-    }
+    const CompanionState& state() const override { return m_state; }
     bool canAskScreenQuestion() const override;
     void askScreenQuestion(const QString& question) override;
     void startScreenQuestionThread() override;
@@ -89,10 +76,14 @@ private:
     AdaptiveBarManager* m_bar = nullptr; // both where the bar shows the session
     AdaptiveBarWindowManager* m_windows = nullptr;
 
-    PublishedBy<TalkCompanion, bool> m_isPermitted{true};
-    PublishedBy<TalkCompanion, GeminiScreenAnalysisState> m_screenAnalysisState;
-    PublishedBy<TalkCompanion, std::optional<QUuid>> m_thread;
-    PublishedBy<TalkCompanion, std::vector<ScreenQuestionHistoryEntry>> m_questions;
+    CompanionState m_state;
+    Published<bool>& m_isPermitted = m_state.hasScreenRecordingPermission;
+    Published<bool>& m_hasMicrophone = m_state.hasMicrophonePermission;
+    Published<bool>& m_hasPicture = m_state.hasScreenContentPermission;
+    Published<GeminiScreenAnalysisState>& m_screenAnalysisState = m_state.screenAnalysisState;
+    Published<std::optional<QUuid>>& m_thread = m_state.activeScreenQuestionThreadID;
+    Published<std::vector<ScreenQuestionHistoryEntry>>& m_questions =
+        m_state.screenQuestionHistoryEntries;
     std::vector<Observation> m_observations;
     TaskSlot m_readingForModel;
     TaskSlot m_readingForUser;

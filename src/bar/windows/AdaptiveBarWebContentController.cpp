@@ -55,24 +55,30 @@ void AdaptiveBarWebContentController::on(
     on(type, [this, operation](const Json&) { (m_manager.*operation)(); });
 }
 
+void AdaptiveBarWebContentController::on(const QString& type, void (*rule)(AdaptiveBarState&))
+{
+    on(type, [this, rule](const Json&) { m_manager.change(rule); });
+}
+
 void AdaptiveBarWebContentController::answerSurfaceActions()
 {
     using Manager = AdaptiveBarManager;
-    on("expand", &Manager::expand);
+    on("expand", expand);
     on("minimize", &Manager::minimize);
     on("closeOverlay", &Manager::closeFromSideControl);
     on("setMinimizedTextCollapsed", [this](const Json& payload) {
-        m_manager.setMinimizedTextCollapsed(exactFlag(payload, "isCollapsed").value_or(false));
+        m_manager.change(
+            setMinimizedTextCollapsed, exactFlag(payload, "isCollapsed").value_or(false));
     });
     on("selectSurface", [this](const Json& payload) {
         if (const auto tab = namedValue<AdaptiveBarSurfaceTab>(payload, "surface"))
             m_manager.selectSurfaceFromPage(*tab);
     });
 
-    on("previousStep", &Manager::showPreviousStep);
-    on("nextStep", &Manager::showNextStep);
+    on("previousStep", showPreviousStep);
+    on("nextStep", showNextStep);
     on("jumpToStep", [this](const Json& payload) {
-        if (const auto index = wholeNumber(payload, "index")) m_manager.showStep(*index);
+        if (const auto index = wholeNumber(payload, "index")) m_manager.change(showStep, *index);
     });
     on("previousTask", &Manager::showPreviousTask);
     on("nextTask", &Manager::showNextTask);
@@ -84,7 +90,7 @@ void AdaptiveBarWebContentController::answerSurfaceActions()
     on("performPlanTaskAction", [](const Json&) { }); // no task offers one yet
 
     on("setTranscriptExpanded", [this](const Json& payload) {
-        m_manager.setTranscriptExpanded(exactFlag(payload, "isExpanded").value_or(true));
+        m_manager.change(setTranscriptExpanded, exactFlag(payload, "isExpanded").value_or(true));
     });
     on("toggleTranscriptExpanded", &Manager::toggleTranscriptExpanded);
     on("toggleScreenQuestionTranscript", &Manager::toggleScreenQuestionTranscript);
@@ -101,13 +107,13 @@ void AdaptiveBarWebContentController::answerPromptActions()
     m_page.onRequest("sendPrompt", [this](const Json& payload, const WebPanelCompletion& done) {
         const bool isAccepted =
             m_manager.sendComposerMessage(textValue(payload, {"text"}).value_or(QString()));
-        m_manager.setTextPromptLineCount(1);
+        m_manager.change(setTextPromptLineCount, 1);
         m_page.sendNow();
         done.succeed({{"accepted", isAccepted}});
     });
     on("setTextPromptLineCount", [this](const Json& payload) {
         if (const auto count = wholeNumber(payload, "lineCount"))
-            m_manager.setTextPromptLineCount(*count);
+            m_manager.change(setTextPromptLineCount, *count);
     });
     on("toggleTextPromptMode", &AdaptiveBarManager::toggleTextPromptMode);
     on("toggleMinimizedTextPrompt", &AdaptiveBarManager::toggleMinimizedTextPrompt);
@@ -131,8 +137,8 @@ void AdaptiveBarWebContentController::answerSessionActions()
 
     on("summarizeAndEnd", &Manager::summarizeAndEndLiveSession);
     on("discardWithoutSummary", &Manager::discardLiveSessionWithoutSummary);
-    on("cancelEndConfirm", &Manager::cancelEndLiveSessionConfirmation);
+    on("cancelEndConfirm", cancelEndLiveSessionConfirmation);
     on("keepRunning", [this](const Json&) { m_manager.liveSession().recordUserActivity(); });
     on("endFromIdle", [this](const Json&) { m_manager.companion().stopSession(); });
-    on("dismissSummary", &Manager::dismissSessionSummary);
+    on("dismissSummary", dismissSessionSummary);
 }

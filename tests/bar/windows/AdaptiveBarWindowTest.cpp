@@ -42,7 +42,7 @@ protected:
     {
         session->start();
         run();
-        bar.presentSessionStartCard(std::nullopt);
+        bar.change(presentSessionStartCard, std::nullopt);
         EXPECT_TRUE(waitForPage(card().host(), "document.querySelector('.chip')"));
     }
     QByteArray textBelow()
@@ -218,7 +218,7 @@ TEST_F(AdaptiveBarWindowTest, APanelIsPaintedAtEachMomentBetweenCardAndSmallBar)
     ASSERT_TRUE(waitForColor(inPanel, "#f1f0e9"));
 
     for (const bool isOpening : {false, true}) {
-        isOpening ? bar.expand() : bar.minimize();
+        isOpening ? bar.change(expand) : bar.minimize();
         const int width = isOpening ? 520 : 360;
         const auto isDone = [width] {
             return card().panelGeometry().width() == width
