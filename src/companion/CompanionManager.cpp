@@ -230,27 +230,24 @@ Task<GeminiLiveSessionSummary> CompanionManager::summarize(
     co_return co_await m_summaries.summarize(std::move(request), accessToken, stop);
 }
 
-void CompanionManager::apply(const GeminiQuillfernDirective& card)
+void CompanionManager::show(const LiveDirective& directive)
 {
-    m_bar.change(applyGuideDirective, card);
-}
-
-void CompanionManager::apply(const GeminiLiveTodoPlanDirective& directive)
-{
-    if (directive.plan)
-        m_projects.showPlan(*directive.plan, CompanionProjects::NewPlans::Accept);
-    else
-        m_bar.change(applyTodoPlanDirective, directive, PlanOrigin::Live); // the project keeps it
+    if (const auto* card = std::get_if<GeminiQuillfernDirective>(&directive)) {
+        m_bar.change(applyGuideDirective, *card);
+    } else if (const auto* plan = std::get_if<GeminiLiveTodoPlanDirective>(&directive)) {
+        if (plan->plan)
+            m_projects.showPlan(*plan->plan, CompanionProjects::NewPlans::Accept);
+        else
+            m_bar.change(hidePlan); // the project keeps it
+    } else {
+        m_bar.change(
+            applyQuickActions, std::get<GeminiLiveAdaptiveBarQuickActionsDirective>(directive));
+    }
 }
 
 void CompanionManager::applyProgress(const GeminiLiveTodoPlan& plan)
 {
     m_projects.showPlan(plan, CompanionProjects::NewPlans::Ignore);
-}
-
-void CompanionManager::apply(const GeminiLiveAdaptiveBarQuickActionsDirective& chips)
-{
-    m_bar.change(applyQuickActions, chips);
 }
 
 std::optional<QString> CompanionManager::cardText() const

@@ -82,10 +82,8 @@ public:
 
 private:
     // For the live session
-    void apply(const GeminiQuillfernDirective& card) override;
-    void apply(const GeminiLiveTodoPlanDirective& directive) override;
+    void show(const LiveDirective& directive) override;
     void applyProgress(const GeminiLiveTodoPlan& plan) override;
-    void apply(const GeminiLiveAdaptiveBarQuickActionsDirective& chips) override;
     std::optional<QString> cardText() const override;
     std::optional<QString> planText() const override;
     std::optional<QString> userProfileText() const override;

@@ -78,13 +78,10 @@ void LiveMode::takeUpChallenge()
 void LiveMode::presentProjectAtWork()
 {
     AdaptiveBarManager& bar = m_services.bar;
-    bar.change(clearScreenQuestionAnswerPreview);
+    bar.change(resetBarContent); // it may show a card of another project
     showAdaptiveBar();
     const auto& plan = m_services.memory.atWork.plan();
-    if (plan && plan->hasOpenTask())
-        bar.presentPlan();
-    else
-        bar.change(hidePlan);
+    if (plan && plan->hasOpenTask()) bar.presentPlan();
     if (bar.state().content.mode == AdaptiveBarMode::Minimized)
         bar.change(presentSessionStartCard, m_services.memory.atWork.project());
 }

@@ -9,15 +9,16 @@ class BarDisplay : public LiveSessionDisplay {
 public:
     void setBar(AdaptiveBarManager& bar) { m_bar = &bar; }
 
-    void apply(const GeminiQuillfernDirective& card) override
+    void show(const LiveDirective& directive) override
     {
-        m_bar->change(applyGuideDirective, card);
+        std::visit([this](const auto& one) { apply(one); }, directive);
     }
-    void apply(const GeminiLiveTodoPlanDirective& plan) override
+    void apply(const GeminiQuillfernDirective& card) { m_bar->change(applyGuideDirective, card); }
+    void apply(const GeminiLiveTodoPlanDirective& plan)
     {
         m_bar->change(applyTodoPlanDirective, plan, PlanOrigin::Live);
     }
-    void apply(const GeminiLiveAdaptiveBarQuickActionsDirective& chips) override
+    void apply(const GeminiLiveAdaptiveBarQuickActionsDirective& chips)
     {
         m_bar->change(applyQuickActions, chips);
     }

@@ -114,7 +114,7 @@ QString TalkCompanion::apply(const ProjectPlanResult& result)
     }
     if (const auto* const plan = std::get_if<ProjectPlanWorkingPlan>(&result)) {
         m_plan = patchedItems(std::move(m_plan), plan->planPatch, QDateTime::currentDateTimeUtc());
-        m_display.apply(GeminiLiveTodoPlanDirective{.plan = visiblePlan({}, m_plan)});
+        m_display.show(GeminiLiveTodoPlanDirective{.plan = visiblePlan({}, m_plan)});
     }
     return "The plan is shown.";
 }

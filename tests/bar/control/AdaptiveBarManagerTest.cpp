@@ -44,7 +44,7 @@ TEST_F(AdaptiveBarManagerTest, EndsASessionWithItsSummary)
     EXPECT_EQ(shown().liveControl.sessionSummaryState.phase, Summary::Summarizing);
     EXPECT_EQ(companion.log, (QStringList{"start quick", "keep project"}));
 
-    model().onSessionContextSupplement({});
+    model().onToolCall(GeminiLiveSessionContextSupplement{});
     run();
     canonicalSummary.resolve({.summaryText = "The editor works."});
     run();

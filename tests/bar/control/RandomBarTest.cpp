@@ -118,7 +118,8 @@ TEST_F(RandomBarTest, EveryStateHasAWayOn)
     const std::vector<std::function<void()>> modelEvents{[&] { modelSays("words"); },
         [&] { userSays("words"); }, [&] { userSays("more words"); },
         [&] { model().onInterrupted(); }, [&] { model().onModelTurnComplete(); },
-        [&] { loseConnection(); }, [&] { model().onSessionContextSupplement({}); },
+        [&] { loseConnection(); },
+        [&] { model().onToolCall(GeminiLiveSessionContextSupplement{}); },
         [&] { client->confirmation.resolve(true); },
         [&] { canonicalSummary.resolve({.summaryText = "text"}), canonicalSummary = {}; }};
 

@@ -54,9 +54,13 @@ TEST_F(SessionTest, AnySequenceOfEventsCanBeStopped)
         [&] { model().onModelTurnComplete(); }, [&] { model().onError(loss); },
         [&] { model().onGoAway(double(random() % 70)); },
         [&] { model().onSessionResumptionHandle("handle"); },
-        [&] { model().onSessionContextSupplement({}); },
-        [&] { model().onDeepThinkingRequest({.id = QUuid::createUuid(), .questionText = "?"}); },
-        [&] { model().onUsageSnapshot({}); }, [&] { model().onTodoPlanDirective({}); },
+        [&] { model().onToolCall(GeminiLiveSessionContextSupplement{}); },
+        [&] {
+            model().onToolCall(
+                GeminiLiveDeepThinkingRequest{.id = QUuid::createUuid(), .questionText = "?"});
+        },
+        [&] { model().onUsageSnapshot({}); },
+        [&] { model().onToolCall(GeminiLiveTodoPlanDirective{}); },
         [&] { client->confirmation.resolve(true); }, [&] { client->confirmation.fail(loss); },
         [&] { canonicalSummary.resolve({.summaryText = "text"}), canonicalSummary = {}; }};
 
