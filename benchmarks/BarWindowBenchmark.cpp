@@ -33,7 +33,7 @@ struct Bar : AdaptiveBarWindowStage {
     {
         screens = connectedBarScreens();
         bar.updatePositionFromWindowFrame(anchorPlaces(screens[0].visibleFrame)[7], screens[0]);
-        windows.show();
+        bar.change(reveal);
         session->start();
         run();
         waitForPage(

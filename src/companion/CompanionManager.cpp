@@ -41,7 +41,6 @@ CompanionManager::CompanionManager(Services services)
     , m_projects({.memory = m_memory,
           .storage = m_storage,
           .bar = m_bar,
-          .barWindows = *m_barWindows,
           .recorder = m_recorder,
           .clock = m_services.clock})
     , m_liveMode({.account = m_services.account,
@@ -50,7 +49,6 @@ CompanionManager::CompanionManager(Services services)
           .session = m_session,
           .shortcuts = m_shortcuts,
           .bar = m_bar,
-          .barWindows = *m_barWindows,
           .permissions = m_permissions,
           .projects = m_projects,
           .clock = m_services.clock})
@@ -66,7 +64,6 @@ CompanionManager::CompanionManager(Services services)
           .storage = m_storage,
           .session = m_session,
           .bar = m_bar,
-          .barWindows = *m_barWindows,
           .projects = m_projects,
           .takePicture = m_services.takePicture,
           .analytics = m_services.analytics,
@@ -76,14 +73,12 @@ CompanionManager::CompanionManager(Services services)
           .memory = m_memory,
           .session = m_session,
           .bar = m_bar,
-          .barWindows = *m_barWindows,
           .projects = m_projects,
           .liveMode = m_liveMode,
           .clock = m_services.clock})
     , m_thinking({.memory = m_memory,
           .session = m_session,
           .bar = m_bar,
-          .barWindows = *m_barWindows,
           .projects = m_projects,
           .planning = m_planning})
     , m_guidedProjects({.state = m_state,
@@ -150,7 +145,7 @@ void CompanionManager::stop()
     m_session.stop();
     m_liveMode.leaveEndedSession();
     m_liveMode.dropUntouchedProject();
-    m_barWindows->hide();
+    m_bar.change([](AdaptiveBarState& state) { state.position.isVisible = false; });
     m_shortcuts.stop();
     m_listening.stop();
     m_storage.stop();
@@ -239,16 +234,14 @@ void CompanionManager::show(const LiveDirective& directive)
 {
     if (const auto* card = std::get_if<GeminiQuillfernDirective>(&directive)) {
         m_bar.change(applyGuideDirective, *card);
-        if (card->shouldShowPanel) m_barWindows->show();
     } else if (const auto* plan = std::get_if<GeminiLiveTodoPlanDirective>(&directive)) {
         if (plan->plan)
             m_projects.showPlan(*plan->plan, CompanionProjects::NewPlans::Accept);
         else
-            m_bar.change(applyTodoPlanDirective, *plan, PlanOrigin::Live); // the project keeps it
+            m_bar.change(hidePlan); // the project keeps it
     } else {
-        const auto& chips = std::get<GeminiLiveAdaptiveBarQuickActionsDirective>(directive);
-        m_bar.change(applyQuickActions, chips);
-        if (!chips.actions.empty()) m_barWindows->show();
+        m_bar.change(
+            applyQuickActions, std::get<GeminiLiveAdaptiveBarQuickActionsDirective>(directive));
     }
 }
 

@@ -144,8 +144,9 @@ void LiveMode::forgetProject(QUuid id)
 
 void LiveMode::showAdaptiveBar(const std::optional<AdaptiveBarScreen>& centeredOn)
 {
-    m_services.bar.change(
-        [](AdaptiveBarState& state) { state.content.mode = AdaptiveBarMode::Minimized; });
-    if (centeredOn) m_services.bar.change(centerOnScreen, centeredOn, Movement::AtOnce);
-    m_services.barWindows.show();
+    m_services.bar.change([&](AdaptiveBarState& state) {
+        state.content.mode = AdaptiveBarMode::Minimized;
+        if (centeredOn) centerOnScreen(state, centeredOn, Movement::AtOnce);
+        state.position.isVisible = true;
+    });
 }

@@ -63,7 +63,6 @@ void ScreenQuestions::askScreenQuestion(const QString& text)
         {.questionText = question,
             .answerText = localized("Taking a closer look at the current screen."),
             .isLoading = true});
-    m_services.barWindows.show();
     const Run asked{
         .promptText = question, .questionText = question, .thread = assignThread(question)};
     m_question.start([this, asked](std::stop_token stop) { return run(asked, stop); });
@@ -89,7 +88,6 @@ void ScreenQuestions::handleDeepScreenAnalysisRequest(
         .usesResponsiveProfile = geminiLiveDeepScreenAnalysisUsesResponsiveProfile(),
         .liveRequestID = request.id};
     m_services.bar.showDeepThinkingProgress(progressKind, Phase::Understanding);
-    m_services.barWindows.show();
     m_carefulReadRequestID = request.id;
     m_carefulRead.start([this, reading](std::stop_token stop) { return run(reading, stop); });
     m_services.state.screenAnalysisState.announce(); // no question can be asked meanwhile
@@ -293,7 +291,6 @@ void ScreenQuestions::finish(const Run& run, const GeminiContextTurnResult& resu
     } else {
         m_services.bar.change(presentScreenQuestionAnswer,
             {.questionText = run.questionText, .answerText = answer.answerText});
-        m_services.barWindows.show();
     }
     m_services.session.screenAnalysis().sendResult(
         delegatedScreenAnalysisResultText(run.questionText, answer, requestID.has_value()));
@@ -355,7 +352,6 @@ void ScreenQuestions::showProgress(const Run& run, Phase phase)
     if (!run.liveRequestID || !m_services.session.screenAnalysis().isCurrent(*run.liveRequestID))
         return;
     m_services.bar.updateDeepThinkingProgressPhase(progressKind, phase);
-    m_services.barWindows.show();
 }
 
 void ScreenQuestions::presentMessage(const QString& message)
@@ -369,10 +365,10 @@ void ScreenQuestions::presentMessage(const QString& message)
         state.content.content = message;
         clearPointerTargets(state);
         state.content.mode = AdaptiveBarMode::RichCard;
+        reveal(state);
         selectSurface(state, AdaptiveBarSurfaceTab::Transcript, SurfaceSelection::NewContent);
     });
     m_services.bar.pinRichCard(20s);
-    m_services.barWindows.show();
 }
 
 void ScreenQuestions::answerModel(const QUuid& requestID, const QString& status)

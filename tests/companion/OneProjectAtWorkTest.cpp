@@ -151,7 +151,8 @@ TEST_F(OneProjectAtWorkTest, WhoResumesAnotherProjectTakesTheSessionThere)
     EXPECT_EQ(stage->client->setup.workflowID, std::nullopt);
     EXPECT_THAT(stage->client->setup.sessionContextText.toStdString(), HasSubstr("Write with me"));
     talk("About the blog");
-    stage->model().onToolCall(GeminiQuillfernDirective{.titleText = "Next step", .shouldShowPanel = true});
+    stage->model().onToolCall(
+        GeminiQuillfernDirective{.titleText = "Next step", .shouldShowPanel = true});
     ASSERT_EQ(stage->shown().content.card.titleText, "Next step");
 
     resume(other);

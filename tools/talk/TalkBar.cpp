@@ -31,7 +31,7 @@ TalkBar::TalkBar(const Services& services)
           .clock = services.clock})
 {
     services.display.setBar(m_manager);
-    services.companion.setBar(m_manager, m_windows);
+    services.companion.setBar(m_manager);
     m_shortcuts.geminiLivePushToTalkPublisher = [&companion = services.companion](auto transition) {
         companion.setListeningActive(transition == ShortcutTransition::Pressed, "hotkey");
     };
@@ -42,5 +42,5 @@ TalkBar::TalkBar(const Services& services)
         session.requests().requestNextCard();
     };
     m_shortcuts.start();
-    m_windows.show();
+    m_manager.change(reveal);
 }

@@ -4,10 +4,9 @@
 #include "base/Failure.h"
 #include "live/session/ToolResults.h"
 
-void TalkCompanion::setBar(AdaptiveBarManager& bar, AdaptiveBarWindowManager& windows)
+void TalkCompanion::setBar(AdaptiveBarManager& bar)
 {
     m_bar = &bar;
-    m_windows = &windows;
     const LiveSessionState& state = m_session->state();
     const auto tellWhoSpeaks = [this, &state](const auto&) {
         const bool isHeard = state.isConnected() && !state.isMicrophoneMuted()
@@ -133,7 +132,6 @@ void TalkCompanion::askScreenQuestion(const QString& question)
         {.questionText = question.trimmed(),
             .answerText = "Taking a closer look at the current screen.",
             .isLoading = true});
-    m_windows->show();
     m_readingForUser.start([this, question = question.trimmed()](
                                std::stop_token stop) { return answer(question, stop); });
 }
@@ -171,7 +169,7 @@ void TalkCompanion::startScreenQuestionThread()
 
 void TalkCompanion::startQuickLiveMode()
 {
-    if (m_windows) m_windows->show();
+    if (m_bar) m_bar->change(reveal);
     m_session->start();
     if (m_bar && m_bar->state().content.mode == AdaptiveBarMode::Minimized)
         m_bar->change(presentSessionStartCard, std::nullopt);

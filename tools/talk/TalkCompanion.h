@@ -4,7 +4,6 @@
 #include "backend/GeminiScreenAnalysisClient.h"
 #include "backend/ProjectPlanClient.h"
 #include "bar/control/AdaptiveBarManager.h"
-#include "bar/control/AdaptiveBarWindowManager.h"
 #include "live/inputs/screen/ScreenSnapshotProvider.h"
 #include "projects/PlanSteps.h"
 
@@ -25,7 +24,7 @@ public:
             permission->set(true);
     }
     void setSession(LiveSessionManager& session) { m_session = &session; }
-    void setBar(AdaptiveBarManager& bar, AdaptiveBarWindowManager& windows);
+    void setBar(AdaptiveBarManager& bar);
 
     // For the live session
     std::optional<QString> userProfileText() const override { return std::nullopt; }
@@ -73,8 +72,7 @@ private:
     LiveSessionDisplay& m_display;
     PlanItems m_plan; // that was drawn up
     LiveSessionManager* m_session = nullptr;
-    AdaptiveBarManager* m_bar = nullptr; // both where the bar shows the session
-    AdaptiveBarWindowManager* m_windows = nullptr;
+    AdaptiveBarManager* m_bar = nullptr; // where the bar shows the session
 
     CompanionState m_state;
     Published<bool>& m_isPermitted = m_state.hasScreenRecordingPermission;

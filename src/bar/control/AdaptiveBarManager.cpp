@@ -50,7 +50,11 @@ void AdaptiveBarManager::record(const QString& actionType, const QString& action
 void AdaptiveBarManager::presentPlan()
 {
     const auto& plan = m_services.atWork.plan();
-    change(applyTodoPlanDirective, {.plan = plan, .shouldHidePlan = !plan}, PlanOrigin::Live);
+    if (!plan) return change(hidePlan);
+    change([&](AdaptiveBarState& state) {
+        applyTodoPlanDirective(state, {.plan = plan});
+        reveal(state);
+    });
 }
 
 void AdaptiveBarManager::pinRichCard(std::chrono::milliseconds duration)

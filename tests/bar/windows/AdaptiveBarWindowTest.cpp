@@ -22,9 +22,10 @@ protected:
         clickAt({20, 700});
 
         screens = connectedBarScreens();
-        bar.change(
-            [this](AdaptiveBarState& state) { state.position.screenID = screens.front().number; });
-        windows.show();
+        bar.change([this](AdaptiveBarState& state) {
+            state.position.screenID = screens.front().number;
+            reveal(state);
+        });
         EXPECT_TRUE(
             waitForPage(shownPanel("adaptive-bar").host(), "document.querySelector('.panel')"));
     }
@@ -112,8 +113,8 @@ TEST_F(AdaptiveBarWindowTest, GetsNoKeyboardFromAWindowThatCloses)
     other.show();
     other.activateWindow();
     ASSERT_TRUE(waitUntil([&] { return other.isActiveWindow(); }));
-    windows.hide();
-    windows.show();
+    bar.change(hideAndReset);
+    bar.change(reveal);
     EXPECT_TRUE(waitUntil([] { return card().isVisible(); }));
     other.close();
     EXPECT_TRUE(waitUntil([this] {
