@@ -32,6 +32,14 @@ Json workflowMemoryState(
         {"canClear", !entries.empty()}, {"canCopyLoadedContext", isDeveloper}};
 }
 
+Json liveProviders()
+{
+    Json list = Json::array();
+    for (const auto& [provider, name] : namesOf<QuillfernLiveProvider>)
+        list.push_back({{"value", name}, {"label", toJson(titleText(provider))}});
+    return list;
+}
+
 QString sourceLabel(QuillfernProjectSourceType source)
 {
     switch (source) {
@@ -67,7 +75,7 @@ Json companionSettingsState(const CompanionPageSources& sources)
         {"showsDeveloperFacingItems", isDeveloper},
         {"appVersionText",
             toJson(appVersionText(sources.configuration.version, sources.configuration.build))},
-        {"canSelectProvider", session.canSelectOpenAIRealtimeProvider()},
+        {"canSelectProvider", session.canSelectProvider()}, {"liveProviders", liveProviders()},
         {"canSelectLanguage", hasLanguages || isDeveloper},
         {"selectedGeminiLiveVoiceName", toJson(preferredVoiceName(sources.panels.settings))},
         {"geminiLiveVoiceNames", Json::array({"Charon", "Gacrux"})},

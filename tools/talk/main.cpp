@@ -177,7 +177,7 @@ int main(int argc, char** argv)
 
     if (const auto chosen = valueNamed<QuillfernLiveProvider>(parser.value(provider));
         chosen && chosen != state.liveProvider()) {
-        session.settings().setCanSelectOpenAIRealtimeProvider(true);
+        session.settings().setCanSelectProvider(true);
         session.settings().selectLiveProvider(*chosen);
     }
 

@@ -173,7 +173,7 @@ TEST_F(SessionTest, RestartsForAChoiceThatNeedsANewConnection)
     session->settings().selectLiveProvider(Provider::OpenAIRealtime); // not allowed
     run();
     EXPECT_EQ(clientCount, 1);
-    session->settings().setCanSelectOpenAIRealtimeProvider(true);
+    session->settings().setCanSelectProvider(true);
     session->settings().selectLiveProvider(Provider::OpenAIRealtime);
     run();
     EXPECT_EQ(clientCount, 2);
