@@ -108,8 +108,7 @@ CompanionManager::CompanionManager(Services services)
     };
     m_planning.onSignInLost = [this] { stop(); };
     m_accountChanges = m_services.account.emailInput.observeLater([this](const auto&) {
-        m_session.settings().setCanSelectOpenAIRealtimeProvider(
-            m_services.account.isDeveloperAccount());
+        m_session.settings().setCanSelectProvider(m_services.account.isDeveloperAccount());
     });
 }
 

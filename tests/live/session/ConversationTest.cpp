@@ -247,7 +247,7 @@ TEST_F(SessionTest, GuideOpensItsOwnSession)
 
 TEST_F(SessionTest, OpenAIsPiecesBecomeWholeWords)
 {
-    session->settings().setCanSelectOpenAIRealtimeProvider(true);
+    session->settings().setCanSelectProvider(true);
     session->settings().selectLiveProvider(Provider::OpenAIRealtime);
     goLive();
     for (const char* piece : {"Hel", "lo", "!"}) model().onOutputTranscript(piece);

@@ -10,7 +10,7 @@ TEST_F(SessionTest, AnySequenceOfEventsCanBeStopped)
 {
     std::mt19937 random(20260301);
     const auto chance = [&random](int outOf) { return int(random() % unsigned(outOf)) == 0; };
-    session->settings().setCanSelectOpenAIRealtimeProvider(true);
+    session->settings().setCanSelectProvider(true);
     const QuillfernLiveClientError loss("Connection lost");
     const std::vector<std::function<void()>> commands{[&] { session->start(); },
         [&] { session->start(); }, [&] { session->restartSession(); }, [&] { session->stop(); },
