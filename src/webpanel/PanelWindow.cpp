@@ -28,8 +28,15 @@ void PanelWindow::setHasRim(bool hasRim)
 {
     const QRect panel = panelGeometry();
     m_hasRim = hasRim;
+    if (windowHandle()) tellShadow(*windowHandle(), rim());
     setPanelGeometry(panel);
     update();
+}
+
+void PanelWindow::setFullScreenWindow(std::uint32_t window)
+{
+    m_fullScreenWindow = window;
+    if (m_isSettled) keepAbove(*windowHandle(), window);
 }
 
 QMargins PanelWindow::rim() const
@@ -42,12 +49,15 @@ void PanelWindow::showEvent(QShowEvent*)
 {
     m_isSettled = false;
     showOnAllDesktops(*windowHandle());
+    showWhileOthersAreActive(*windowHandle());
+    tellShadow(*windowHandle(), rim());
 }
 
 bool PanelWindow::settle()
 {
     if (std::exchange(m_isSettled, true)) return false;
     correctPosition(*windowHandle(), m_place);
+    if (m_fullScreenWindow) keepAbove(*windowHandle(), m_fullScreenWindow);
     updateClickArea();
     return true;
 }

@@ -2,6 +2,8 @@
 
 #include <QWidget>
 
+#include <cstdint>
+
 // The window of a panel: without a frame, above other windows and on every desktop. Around the
 // panel it has a transparent rim, which leaves room for the shadow.
 class PanelWindow : public QWidget {
@@ -16,6 +18,8 @@ public:
     void setOpacity(double opacity);
     // Without a compositor the rim would be black.
     void setHasRim(bool hasRim);
+    // Above a window of another program that fills the screen, until it is 0.
+    void setFullScreenWindow(std::uint32_t window);
 
 protected:
     bool hasRim() const { return m_hasRim; }
@@ -35,4 +39,5 @@ private:
     bool m_hasRim = true;
     QPoint m_place; // where it was put last
     bool m_isSettled = false;
+    std::uint32_t m_fullScreenWindow = 0;
 };

@@ -36,7 +36,7 @@ protected:
     static void click(WebPanelWindow& panel, const QString& element)
     {
         EXPECT_TRUE(waitForPage(panel.host(), element));
-        clickAt(panel.panelGeometry().topLeft() + pointOf(panel.host(), element));
+        clickAt(panel.pos() + pointOf(panel.host(), element));
     }
 
     void startSession()
@@ -230,4 +230,56 @@ TEST_F(AdaptiveBarWindowTest, APanelIsPaintedAtEachMomentBetweenCardAndSmallBar)
             return isDone();
         }));
     }
+}
+
+// Runs under each window manager that is installed.
+TEST_F(AdaptiveBarWindowTest, CanBeSeenAndLeavesTheKeyboardOnEveryDesktop)
+{
+    const auto canBeSeen = [](QRect panel) {
+        return waitForColor(panel.bottomLeft() + QPoint(14, -3), "#f1f0e9");
+    };
+    const auto goesBelow = [this](const char* text) {
+        input({"type", QString(text) + "\n"});
+        return waitUntil([&] { return textBelow().endsWith(QByteArray(text) + "\n"); });
+    };
+    EXPECT_TRUE(canBeSeen(card().panelGeometry()));
+    startSession();
+    const QRect sideControls(card().panelGeometry().topRight() + QPoint(9, 0), QSize(28, 48));
+    const auto allCanBeSeen = [&] {
+        return canBeSeen(card().panelGeometry()) && canBeSeen(strip().panelGeometry())
+            && canBeSeen(sideControls);
+    };
+    clickAt({20, 700});
+    EXPECT_TRUE(goesBelow("one"));
+    EXPECT_TRUE(allCanBeSeen());
+
+    click(strip(), "document.querySelector('[role=tab]:nth-child(2)')");
+    EXPECT_TRUE(waitUntil(
+        [this] { return shown().content.selectedSurface == AdaptiveBarSurfaceTab::Plan; }));
+    EXPECT_TRUE(goesBelow("two"));
+    click(card(), "document.querySelector('textarea')");
+    EXPECT_TRUE(waitUntil([] { return card().isActiveWindow(); }));
+    input({"type", "to the model"});
+    input({"key", "Return"});
+    EXPECT_TRUE(waitUntil([this] { return client->lastText().contains("to the model"); }));
+    input({"key", "Escape"});
+    EXPECT_TRUE(waitUntil([] { return !card().isActiveWindow(); }));
+    EXPECT_TRUE(goesBelow("three"));
+    EXPECT_TRUE(allCanBeSeen());
+
+    for (const char* change : {"full screen", "window"}) {
+        input({"key", "alt+Return"}); // is the editor's own for this
+        // i3 puts nothing above a full-screen window that hasn't been its transient from the start.
+        if (qEnvironmentVariable("TEST_WINDOW_MANAGER") != "i3")
+            EXPECT_TRUE(allCanBeSeen()) << change;
+        EXPECT_TRUE(goesBelow(change));
+    }
+
+    clickAt(sideControls.topLeft() + QPoint(14, 12));
+    EXPECT_TRUE(waitUntil([] { return !strip().isVisible(); }));
+    click(card(), "document.querySelector('.fold')");
+    EXPECT_TRUE(waitUntil([] { return card().panelGeometry().size() == QSize(48, 48); }));
+    EXPECT_TRUE(canBeSeen(card().panelGeometry()));
+    EXPECT_TRUE(goesBelow("four"));
+    EXPECT_EQ(textBelow(), "one\ntwo\nthree\nfull screen\nwindow\nfour\n");
 }
