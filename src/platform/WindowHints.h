@@ -6,6 +6,7 @@ class QColor;
 class QMargins;
 class QPoint;
 class QRect;
+class QScreen;
 class QWindow;
 
 // The first two are to be called each time before the window is shown.
@@ -31,6 +32,10 @@ void keepAbove(const QWindow& window, std::uint32_t fullScreenWindow);
 // would then misplace menus and move the window wrongly.
 // `wanted` is where the program has put it last, in the coordinates of its windows.
 void correctPosition(const QWindow& window, QPoint wanted);
+
+// Moves the window as if it stood on that screen, where the scale or the gap between the screens
+// would put it elsewhere.
+void moveAsOnScreen(const QWindow& window, QPoint place, const QScreen& screen);
 
 // Puts the window below another one instead of above all.
 void stackBelow(const QWindow& window, const QWindow& other);

@@ -1,5 +1,6 @@
 #include "PanelWindow.h"
 
+#include "base/Task.h"
 #include "platform/WindowHints.h"
 
 #include <QWindow>
@@ -15,7 +16,14 @@ void PanelWindow::setPanelGeometry(const QRect& panel)
 {
     const QRect window = panel + rim();
     m_place = window.topLeft();
+    m_size = window.size();
     setGeometry(window);
+}
+
+void PanelWindow::movePanelBeside(const QWidget& other, QPoint corner)
+{
+    m_place = corner - QPoint(rim().left(), rim().top());
+    if (windowHandle()) moveAsOnScreen(*windowHandle(), m_place, *other.screen());
 }
 
 void PanelWindow::setOpacity(double opacity)
@@ -60,6 +68,15 @@ bool PanelWindow::settle()
     if (m_fullScreenWindow) keepAbove(*windowHandle(), m_fullScreenWindow);
     updateClickArea();
     return true;
+}
+
+void PanelWindow::resizeEvent(QResizeEvent*)
+{
+    updateClickArea();
+    // On a screen of another scale the window keeps its pixels, which are too few or too many
+    // there.
+    if (std::exchange(m_scale, devicePixelRatio()) != devicePixelRatio() && m_size.isValid())
+        later(this, [this] { resize(m_size); });
 }
 
 // Clicks on the rim are meant for the windows that show through it.

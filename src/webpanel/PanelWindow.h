@@ -13,6 +13,8 @@ public:
     // The panel as the user sees it, without the rim.
     QRect panelGeometry() const { return geometry() - rim(); }
     void setPanelGeometry(const QRect& panel);
+    // Without a change of its size, beside a window that may be on another screen already.
+    void movePanelBeside(const QWidget& other, QPoint corner);
 
     // From 0 to 1. A window that can't be seen takes no clicks.
     void setOpacity(double opacity);
@@ -30,7 +32,7 @@ protected:
     bool settle();
 
     void showEvent(QShowEvent*) override;
-    void resizeEvent(QResizeEvent*) override { updateClickArea(); }
+    void resizeEvent(QResizeEvent*) override;
 
 private:
     QMargins rim() const;
@@ -38,6 +40,8 @@ private:
 
     bool m_hasRim = true;
     QPoint m_place; // where it was put last
+    QSize m_size; // that it was given last
+    double m_scale = 0; // of the screen on which it got it
     bool m_isSettled = false;
     std::uint32_t m_fullScreenWindow = 0;
 };

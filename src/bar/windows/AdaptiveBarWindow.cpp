@@ -233,8 +233,6 @@ void AdaptiveBarWindow::arrange(const AdaptiveBarFrames& frames)
     m_card.setPanelGeometry(frames.card);
 }
 
-void AdaptiveBarWindow::moveCardTo(QPoint corner) { arrange(movedTo(m_frames, corner)); }
-
 void AdaptiveBarWindow::watchScreens()
 {
     // In a later turn: Qt and the window manager move the windows of a screen that goes, too.
@@ -268,7 +266,10 @@ void AdaptiveBarWindow::beginDrag()
 
 void AdaptiveBarWindow::drag(QPoint offset)
 {
-    moveCardTo(m_draggedFrom + offset);
+    m_frames = movedTo(m_frames, m_draggedFrom + offset);
+    m_card.setPanelGeometry(m_frames.card);
+    m_strip.movePanelBeside(m_card, m_frames.strip.topLeft());
+    m_sideControls.movePanelBeside(m_card, m_frames.sideControls.topLeft());
     showSnapGuide();
 }
 

@@ -58,7 +58,6 @@ private:
     void arrange(const AdaptiveBarFrames& frames);
     bool isBelowPointer() const;
     void letGo();
-    void moveCardTo(QPoint corner);
     void watchScreens();
 
     void beginDrag();

@@ -61,14 +61,20 @@ void keepAbove(const QWindow& window, std::uint32_t fullScreenWindow)
 
 void correctPosition(const QWindow& window, QPoint wanted)
 {
+    moveAsOnScreen(window, wanted, *window.screen());
+}
+
+void moveAsOnScreen(const QWindow& window, QPoint wanted, const QScreen& screen)
+{
     xcb_connection_t* connection = displayConnection();
     if (!connection) return;
     // The answer is the position, also where nothing changes. Qt would not even ask.
-    const QPoint origin = window.screen()->geometry().topLeft();
-    const QPoint place = (wanted - origin) * window.devicePixelRatio() + origin;
+    const QPoint origin = screen.geometry().topLeft();
+    const QPoint place = (wanted - origin) * screen.devicePixelRatio() + origin;
     const uint32_t values[] = {uint32_t(place.x()), uint32_t(place.y())};
     xcb_configure_window(connection, xcb_window_t(window.winId()),
         XCB_CONFIG_WINDOW_X | XCB_CONFIG_WINDOW_Y, values);
+    xcb_flush(connection);
 }
 
 void stackBelow(const QWindow& window, const QWindow& other)

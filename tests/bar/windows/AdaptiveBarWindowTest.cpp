@@ -283,3 +283,48 @@ TEST_F(AdaptiveBarWindowTest, CanBeSeenAndLeavesTheKeyboardOnEveryDesktop)
     EXPECT_TRUE(goesBelow("four"));
     EXPECT_EQ(textBelow(), "one\ntwo\nthree\nfull screen\nwindow\nfour\n");
 }
+
+TEST_F(AdaptiveBarWindowTest, ItsWindowsStayTogetherOnTheWayToAnotherScreen)
+{
+    const auto xrandr = [](const QStringList& arguments) {
+        EXPECT_EQ(QProcess::execute("xrandr", arguments), 0);
+    };
+    xrandr({"--setmonitor", "left", "640/169x800/211+0+0", "screen"});
+    xrandr({"--setmonitor", "right", "640/169x800/211+640+0", "none"});
+    ASSERT_TRUE(waitUntil([] { return QGuiApplication::screens().size() == 2; }));
+    // In pixels, as everybody sees them
+    const auto placeOf = [](const QWidget& window) {
+        QProcess xdotool;
+        xdotool.start("xdotool", {"getwindowgeometry", "--shell", QString::number(window.winId())});
+        xdotool.waitForFinished();
+        const QString answer = xdotool.readAll();
+        const auto number = [&](const QString& name) {
+            return answer.section("\n" + name + "=", 1).section('\n', 0, 0).toInt();
+        };
+        return QPoint(number("X"), number("Y"));
+    };
+    const QWidget* sideControls = nullptr;
+    for (const QWidget* window : QApplication::topLevelWidgets())
+        if (dynamic_cast<const AdaptiveBarSideControls*>(window)) sideControls = window;
+    ASSERT_TRUE(sideControls);
+    // From the middle of the whole screen to that of its left half
+    ASSERT_TRUE(waitUntil([&] { return placeOf(*sideControls).x() < 600; }));
+    const QPoint start = placeOf(card());
+    const QPoint apart = placeOf(*sideControls) - start;
+    const QPoint held = start + QPoint(60, 4);
+    movePointer(held);
+    input({"mousedown", "1"});
+    // Some pixels remain where the scale is no whole number, and on the way of a step.
+    const auto isNear = [](QPoint place, QPoint other) {
+        return (place - other).manhattanLength() <= 8;
+    };
+    for (int x = 8; x < 600; x += 8) {
+        movePointer(held + QPoint(x, 200));
+        ASSERT_TRUE(waitUntil([&] { return isNear(placeOf(card()), start + QPoint(x, 200)); }))
+            << x << " is at " << (placeOf(card()) - start).x();
+        EXPECT_TRUE(isNear(placeOf(*sideControls), placeOf(card()) + apart));
+    }
+    input({"mouseup", "1"});
+    xrandr({"--delmonitor", "right"});
+    xrandr({"--delmonitor", "left"});
+}
