@@ -9,6 +9,7 @@ namespace Key = UserDefaultsKeyCatalog;
 namespace {
 
 constexpr double refreshLeadSeconds = 300;
+constexpr auto keyringInterval = std::chrono::seconds(1);
 
 QString hashOf(const QString& token)
 {
@@ -45,6 +46,14 @@ SupabaseAuthTokenStoring& StoredSession::tokens() const
         }
     }
     return m_tokens;
+}
+
+// Some keyrings tell nobody that they were unlocked, others hide what is locked. So it is tried.
+Task<bool> StoredSession::becomesReadable(std::stop_token stop)
+{
+    while (!hasTokens() && !m_settings.text(Key::betaAccessUserID).isEmpty())
+        co_await m_clock.sleep(keyringInterval, stop);
+    co_return hasTokens();
 }
 
 Task<std::optional<QString>> StoredSession::validAccessToken(std::stop_token stop)

@@ -30,6 +30,9 @@ public:
     void clear();
 
     bool hasTokens() const;
+    // Waits for a keyring that is locked, as after a login without a password. False when there
+    // is nothing to wait for.
+    Task<bool> becomesReadable(std::stop_token stop);
     // As it is, even when it has run out: for those who can't wait for a refresh.
     std::optional<QString> storedAccessToken() const { return tokens().loadAccessToken(); }
     std::optional<QString> userID() const;
