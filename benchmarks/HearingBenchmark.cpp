@@ -1,16 +1,13 @@
-// How well the local service understands speech, in voices of flite. Its errors, which are said to
-// the error output, show what a change of the model's rules did.
+// How well the local service understands speech, in voices of flite. The error output, which
+// ./bench hides, tells what was heard.
 
 #include "Measuring.h"
-#include "service/live/LiveModel.h"
-#include "service/live/SpeechRecognizer.h"
-#include "support/SpokenWords.h"
-
 #include "base/Clock.h"
 #include "service/answers/Topics.h"
+#include "service/live/LiveModel.h"
+#include "service/live/SpeechRecognizer.h"
 #include "support/RunTask.h"
-
-#include <QtEndian>
+#include "support/SpokenWords.h"
 
 #include <cstdio>
 #include <random>
@@ -76,10 +73,10 @@ const QStringList voices{"awb", "rms", "slt"};
 
 struct Case {
     QString said;
-    double noise = 0; // in parts of the voice's amplitude
-    QString heard = {};
+    QString heard;
 };
 
+// In parts of the voice's amplitude
 void addNoise(QByteArray& sound, double part)
 {
     std::mt19937 random(1);
@@ -114,26 +111,26 @@ std::vector<std::vector<Case>> listen(const QStringList& texts, double noise = 0
     std::vector<std::vector<Case>> cases(std::size_t(voices.size()));
     runTask([&](std::stop_token stop) -> Task<> {
         static std::deque<SpeechRecognizer> recognizers;
-        std::vector<SpeechRecognizer::Utterance> utterances;
+        std::vector<Task<QString>> heard;
         for (qsizetype voice = 0; voice < voices.size(); ++voice) {
             if (recognizers.size() <= std::size_t(voice))
                 recognizers.emplace_back(LiveModel::phrases());
             for (const QString& text : texts) {
                 QByteArray sound = spokenWords(text, 16000, voices[voice]);
                 addNoise(sound, noise);
-                utterances.push_back(recognizers[std::size_t(voice)].begin(16000));
-                utterances.back().hear(sound);
+                const auto utterance = recognizers[std::size_t(voice)].begin(16000);
+                utterance.hear(sound);
+                heard.push_back(utterance.words(stop));
             }
         }
-        auto utterance = utterances.begin();
+        auto next = heard.begin();
         for (std::vector<Case>& ofVoice : cases)
-            for (const QString& text : texts)
-                ofVoice.push_back({text, noise, co_await (utterance++)->words(stop)});
+            for (const QString& text : texts) ofVoice.push_back({text, co_await *next++});
     });
     return cases;
 }
 
-double percentage(const char* what, const std::vector<std::vector<Case>>& cases,
+void tellPercentage(const char* what, const std::vector<std::vector<Case>>& cases,
     const std::function<bool(const Case&)>& isCounted)
 {
     int count = 0;
@@ -146,9 +143,8 @@ double percentage(const char* what, const std::vector<std::vector<Case>>& cases,
             std::fprintf(stderr, "%s, %s: %s -> %s\n", what, counts ? "yes" : "no",
                 qPrintable(each.said), qPrintable(each.heard));
         }
-    const double percent = 100. * count / all;
-    std::printf("%s: %.0f %%\n", what, percent);
-    return percent;
+    std::printf("%s: %.0f %%\n", what, 100. * count / all);
+    std::fflush(stdout); // the next takes a while
 }
 
 bool isUnderstood(const Case& each) { return deedFor(each.heard) == deedFor(each.said); }
@@ -158,7 +154,6 @@ void measureDelay()
 {
     SpeechRecognizer recognizer(LiveModel::phrases());
     std::vector<double> delays;
-    const double before = processorSeconds(RUSAGE_SELF);
     runTask([&](std::stop_token stop) -> Task<> {
         SystemClock clock;
         const auto first = recognizer.begin(16000); // loads the models
@@ -177,7 +172,6 @@ void measureDelay()
         }
     });
     std::printf("delay of the answer: %.0f ms\n", medianOf(delays));
-    std::printf("processor time for it all: %.1f s\n", processorSeconds(RUSAGE_SELF) - before);
 }
 
 }
@@ -185,18 +179,19 @@ void measureDelay()
 int main(int argc, char** argv)
 {
     QCoreApplication application(argc, argv);
-    percentage("commands understood", listen(commands), isUnderstood);
-    percentage("commands understood, with a little noise", listen(commands, 0.03), isUnderstood);
-    percentage("commands understood, with more noise", listen(commands, 0.1), isUnderstood);
-    percentage("free wordings understood", listen(freeWordings), isUnderstood);
-    percentage("chatter taken for a command", listen(chatter), [](const Case& each) {
+    tellPercentage("commands understood", listen(commands), isUnderstood);
+    tellPercentage(
+        "commands understood, with a little noise", listen(commands, 0.03), isUnderstood);
+    tellPercentage("commands understood, with more noise", listen(commands, 0.1), isUnderstood);
+    tellPercentage("free wordings understood", listen(freeWordings), isUnderstood);
+    tellPercentage("chatter taken for a command", listen(chatter), [](const Case& each) {
         return deedFor(each.heard) != deedFor({}) && deedFor(each.heard) != deedFor("xyz");
     });
     QStringList plans;
     for (const QString& subject : subjects) plans += "make a plan for " + subject;
     const auto planned = listen(plans);
-    percentage("plans for anything understood", planned, isUnderstood);
-    percentage("with their exact subject", planned, [](const Case& each) {
+    tellPercentage("plans for anything understood", planned, isUnderstood);
+    tellPercentage("with their exact subject", planned, [](const Case& each) {
         return titleOf(each.heard).compare(titleOf(each.said), Qt::CaseInsensitive) == 0;
     });
     measureDelay();

@@ -251,10 +251,10 @@ const std::vector<LiveModel::Rule> LiveModel::textRules = {
                 "Your challenge has begun: thirty days in four weeks.");
         }},
     {"\\b(done|finished|completed)\\b",
-        "(done|done|(i am|i'm|that is|that's|it's|it is|this is|okay|all|i have|i've|we are) "
         "(done|done|"
-        "finished|completed) (|||||with this|with that|this|that|it|the step|this step|what is "
-        "next))",
+        "(i am|i'm|that is|that's|it's|it is|this is|okay|all|i have|i've|we are) "
+        "(done|done|finished|completed) (|||||with this|with that|this|that|it|the step|this "
+        "step|what is next))",
         [](LiveModel& model, const QString&) -> LiveTurn {
             if (!model.m_plan.current()) return {.speech = "Well done. What comes next?"};
             model.m_plan.finishCurrent();
@@ -271,44 +271,41 @@ const std::vector<LiveModel::Rule> LiveModel::textRules = {
         }},
     {"\\bplan\\b|\\bbreak\\b.*\\bdown\\b",
         "({please} (make|draw up|write|create|give|show) (me|) (a|the|a new|) plan {goal}|"
-        "i (need|want|would like) a plan {goal}|help me (to|) plan "
-        "{thing}|{please} plan {thing}|{please} make a plan|{please} break {thing} down)",
+        "i (need|want|would like) a plan {goal}|help me (to|) plan {thing}|{please} plan {thing}|"
+        "{please} make a plan|{please} break {thing} down)",
         [](LiveModel& model, const QString& text) {
             return model.call("draft_or_update_plan",
                 {{"question", toJson(text)}, {"planAction", "create"}},
                 "One moment, I am working on the plan.");
         }},
     {"\\b(steps|to-?do|checklist)\\b",
-        "({please} (show|give|tell) me (the|a few|all|) steps {goal}|what are the steps "
-        "{goal}|{please} (make|show|write|give) me a (checklist|to-do list) {goal})",
+        "({please} (show|give|tell) me (the|a few|all|) steps {goal}|what are the steps {goal}|"
+        "{please} (make|show|write|give) me a (checklist|to-do list) {goal})",
         [](LiveModel& model, const QString& text) {
             model.m_plan = planOf(titleOf(text), stepsFor(text));
             return model.showPlan("Here are the steps. " + model.speakOfNextStep().speech);
         }},
     {"\\b(guide|card|command|link)\\b|\\bhow (do|can) i\\b",
-        "({please} (show|give) me (a|the) (guide|card) {goal}|{please} (show|give) me (a|the) "
-        "(guide|card|command|link)|how (do|can) i {deed})",
+        "({please} (show|give) me (a|the) (guide|card) {goal}|"
+        "{please} (show|give) me (a|the) (guide|card|command|link)|how (do|can) i {deed})",
         [](LiveModel& model, const QString& text) {
             const Topic& topic = Topic::of(text);
             return topic.name.isEmpty() ? model.showCurrentCard()
                                         : model.showCard(topic.steps.front().label, topic);
         }},
-    {"\\bscreen\\b|\\bdo you see\\b|\\berror\\b|\\bwhat does (this|that|it)\\b",
-        "((what's|what is|what do you see|what can you see|read what is) on (my|the) "
-        "screen|{please} "
-        "(look at|read|check) (my|the) screen|what do you see|(do|can) you see (my|the) "
-        "screen|what does "
-        "(this|that|the|it) (error|error message|message|window|) (say|mean)|{please} "
-        "(read|explain) "
-        "(this|the|that) error (message|))",
+    {"\\bscreen\\b|\\bdo you see\\b|\\berror\\b|\\bwhat does\\b.*\\b(say|mean)\\b",
+        "((what's|what is|what do you see|what can you see|read what is) on (my|the) screen|"
+        "{please} (look at|read|check) (my|the) screen|what do you see|"
+        "(do|can) you see (my|the) screen|what does (this|that|it) (say|mean)|"
+        "what does (this|that|the) (error|error message|message|window) (say|mean)|"
+        "{please} (read|explain) (this|the|that) error (message|))",
         [](LiveModel& model, const QString& text) {
             return model.call(
                 "analyze_screen_in_detail", {{"question", toJson(text)}}, "Let me look closely.");
         }},
     {"\\b(chips|suggestions|quick actions|options)\\b",
-        "({please} (show|give) me (some|the|a few|my|) (chips|suggestions|quick "
-        "actions|options)|what are "
-        "my options|any suggestions)",
+        "({please} (show|give) me (some|the|a few|my|) (chips|suggestions|quick actions|options)|"
+        "what are my options|any suggestions)",
         [](LiveModel& model, const QString&) {
             return model.call("set_adaptive_bar_quick_actions",
                 {{"actions",
@@ -317,11 +314,10 @@ const std::vector<LiveModel::Rule> LiveModel::textRules = {
                 "Pick one of these.");
         }},
     {"\\b(search|look up|latest|news|today|current)\\b",
-        "({please} (search|look) (for|up) (the latest|) {thing}|{please} search (the web|the "
-        "internet|"
-        "online) for {thing}|(what is|what's|search|show me|tell me) the latest (news|) "
-        "(about|on|in) "
-        "{topic}|what is the latest news|what's new today)",
+        "({please} (search for|look up) (the latest|) {thing}|"
+        "{please} search (the web|the internet|online) for {thing}|"
+        "(what is|what's|search|show me|tell me) the latest (news|) (about|on|in) {topic}|"
+        "what is the latest news|what's new today)",
         [](LiveModel& model, const QString& text) -> LiveTurn {
             const QString query = subjectOf(text);
             if (model.m_tools.contains("web_search"))
@@ -333,10 +329,9 @@ const std::vector<LiveModel::Rule> LiveModel::textRules = {
                 .searches = {query}};
         }},
     {"\\b(think|compare|debug|research|trade-?offs?)\\b",
-        "({please} compare {thing} (and|with|to) {thing}|{please} compare two {topic} "
-        "(books|tools|apps)|"
-        "{please} think about {thing}|{please} (debug this|debug {thing}|research {thing}|research "
-        "{topic}))",
+        "({please} compare {thing} (and|with|to) {thing}|"
+        "{please} compare two {topic} (books|tools|apps)|{please} think about {thing}|"
+        "{please} (debug this|debug {thing}|research {thing}|research {topic}))",
         [](LiveModel& model, const QString& text) {
             const char* intent = "answer";
             for (const char* other : {"compare", "debug", "research"})
@@ -345,14 +340,12 @@ const std::vector<LiveModel::Rule> LiveModel::textRules = {
                 "Let me check that and think it through.");
         }},
     {"\\bnext\\b",
-        "(what is|what's|what comes|what do i do|what should i do|what shall i do|tell me what "
-        "is|go to the) "
-        "next (step|) (please|)",
+        "(what is|what's|what comes|what do i do|what should i do|what shall i do|"
+        "tell me what is|go to the) next (step|) (please|)",
         [](LiveModel& model, const QString&) { return model.speakOfNextStep(); }},
-    {"\\b(what can you|who are you|help)\\b",
-        "(what can you do|what can you do for me|who are you|help|help me|i need help|can you help "
-        "me|what "
-        "can i say)",
+    {"\\b(what can (you|i)|who are you|help)\\b",
+        "(what can you do|what can you do for me|who are you|help|help me|i need help|"
+        "can you help me|what can i say)",
         [](LiveModel&, const QString&) -> LiveTurn {
             return {.speech = "I can make a plan, show a guide, look at your screen, suggest "
                               "actions, or start a challenge. Say or type what you want."};
@@ -362,7 +355,7 @@ const std::vector<LiveModel::Rule> LiveModel::textRules = {
             return {.speech = "Hello. I am Quillfern's practice voice. Ask me for a "
                               "plan, for example, or what is on your screen."};
         }},
-    {"\\b(thanks|thank you|bye)\\b",
+    {"\\b(thanks|thank you|(good)?bye)\\b",
         "(thanks|thank you|thank you very much|bye|bye bye|goodbye|thanks a lot|okay thank you)",
         [](LiveModel&, const QString&) -> LiveTurn { return {.speech = "You are welcome."}; }},
     {"", "",

@@ -14,6 +14,7 @@ namespace {
 
 constexpr int sentenceCount = 18000;
 constexpr float shareOfCommands = 0.7F; // the rest belongs to English as such
+constexpr auto likelyStates = "4000"; // followed at once; more only cost time, in noise above all
 constexpr int longestUtterance = 30; // seconds; what goes on longer is no request
 // On average, as a logarithm in the decoder's own base. What is less probable is noise.
 constexpr int leastProbability = -23000;
@@ -45,7 +46,7 @@ public:
         const auto path = [](const char* name) { return (models + name).toStdString(); };
         m_config.reset(cmd_ln_init(nullptr, ps_args(), 1, "-hmm", path("en-us").c_str(), "-dict",
             path("cmudict-en-us.dict").c_str(), "-samprate", std::to_string(sampleRate).c_str(),
-            "-nfft", sampleRate > 16000 ? "1024" : "512", nullptr));
+            "-nfft", sampleRate > 16000 ? "1024" : "512", "-maxhmmpf", likelyStates, nullptr));
         // It would end the whole program for a model that is not there.
         if (QFileInfo::exists(models)) m_decoder.reset(ps_init(m_config.get()));
         if (!m_decoder) throw std::runtime_error("pocketsphinx-en-us is not installed");

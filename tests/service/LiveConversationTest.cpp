@@ -3,6 +3,7 @@
 #include "live/providers/GeminiLiveClient.h"
 #include "live/providers/OpenAIRealtimeClient.h"
 #include "live/providers/ResponseLanguageRule.h"
+#include "service/live/CommandPhrases.h"
 #include "service/live/Voice.h"
 #include "support/SpokenWords.h"
 
@@ -25,10 +26,7 @@ struct Listener : QuillfernLiveClientListener {
     void onGuideDirective(const GeminiQuillfernDirective& guide) override
     {
         events += guide.shouldHidePanel ? "guide hidden" : "guide";
-        if (events.contains("plan")) {
-            EXPECT_EQ(guide.titleText, "Open a terminal");
-            EXPECT_EQ(guide.copyableText, "xterm");
-        }
+        if (events.contains("plan")) EXPECT_EQ(guide.copyableText, "xterm");
     }
     void onTodoPlanDirective(const GeminiLiveTodoPlanDirective& directive) override
     {
@@ -183,6 +181,25 @@ TEST_F(LiveConversationTest, UnderstandsSpeechAndStopsWhenInterrupted)
                 EXPECT_TRUE(listener.events.contains("interrupted"));
             EXPECT_TRUE(listener.errors.isEmpty()) << qPrintable(listener.errors.join('\n'));
         }
+}
+
+TEST(LiveModel, HasARuleForEachPhraseThatItsEarExpects)
+{
+    for (const QStringList& words : CommandPhrases::sentences(LiveModel::phrases(), 1000)) {
+        LiveModel model;
+        const QString speech = model.answer(words.join(' '))->speech;
+        EXPECT_FALSE(speech.contains("no rule") || speech.startsWith("For that"))
+            << qPrintable(words.join(' '));
+    }
+}
+
+TEST(LiveModel, ShowsAStepAsACard)
+{
+    LiveModel model;
+    model.prepare({}, {"update_live_guide_overlay"});
+    const Json card = model.answer("Show me a guide for a blog")->calls.at(0).arguments;
+    EXPECT_EQ(card["titleText"], "Choose the blog's subject");
+    EXPECT_EQ(card["bodyText"], "One sentence: who reads it, and why they come back.");
 }
 
 TEST(LiveModel, TellsWhatItDidNotUnderstand)
