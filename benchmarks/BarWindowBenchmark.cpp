@@ -33,7 +33,7 @@ struct Bar : AdaptiveBarWindowStage {
     {
         screens = connectedBarScreens();
         bar.updatePositionFromWindowFrame(anchorPlaces(screens[0].visibleFrame)[7], screens[0]);
-        windows.show();
+        bar.change(reveal);
         session->start();
         run();
         waitForPage(
@@ -64,7 +64,7 @@ double millisecondsToPixel(Bar& bar)
 
 void measureDrag(Bar& bar)
 {
-    bar.bar.presentSessionStartCard(std::nullopt);
+    bar.bar.change(presentSessionStartCard, std::nullopt);
     waitFor(1s);
     const WebPanelWindow& strip = shownPanel("adaptive-bar-menu");
     xcb_connection_t* connection = displayConnection();
@@ -116,7 +116,7 @@ double unpaintedMilliseconds(Bar& bar)
         shownPanel("adaptive-bar").panelGeometry().bottomLeft() + QPoint(160, -4);
     double unpainted = 0;
     for (int change = 0; change < 20; ++change) {
-        change % 2 ? bar.bar.expand() : bar.bar.minimize();
+        change % 2 ? bar.bar.change(expand) : bar.bar.minimize();
         auto last = steady_clock::now();
         for (const auto end = last + 400ms; last < end;) {
             QCoreApplication::processEvents();
@@ -152,6 +152,6 @@ int main(int argc, char** argv)
     printf("processor while the frond moves: %.1f %%\n", percentOfCore(5s));
     bar.session->stop();
     bar.run();
-    bar.bar.resetToIdleMinimized();
+    bar.bar.change(resetToIdleMinimized);
     printf("processor while idle: %.2f %%\n", percentOfCore(5s));
 }

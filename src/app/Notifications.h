@@ -21,8 +21,5 @@ Q_SIGNALS:
     void quillfernShowChallengesPanel();
     void quillfernShowHistoryPanel(HistoryPanelTab tab);
     void quillfernShowStartProjectPanel();
-    // The last two only count when a drag begins.
-    void adaptiveBarDragStateChanged(
-        bool isDragging, bool showsMutedSnapGuide, bool defersMutedSnapGuide);
     void quillfernScreenCaptureApplicationVisibilitySettingsDidChange();
 };

@@ -26,30 +26,6 @@ Task<QByteArrayList> GeminiLiveServerStorageClient::postJson(
     co_return pieces;
 }
 
-Task<ChallengeRecord> GeminiLiveServerStorageClient::syncChallenge(
-    ChallengeRecord record, QString accessToken, std::stop_token stop) const
-{
-    const auto reply =
-        co_await post(StorageRoutes::challengeSync, {record}, std::move(accessToken), stop);
-    co_return reply.record.value_or(record);
-}
-
-Task<QuillfernWorkingContextSnapshot> GeminiLiveServerStorageClient::syncWorkingContext(
-    QuillfernWorkingContextSnapshot context, QString accessToken, std::stop_token stop) const
-{
-    const auto reply =
-        co_await post(StorageRoutes::workingContextSync, {context}, std::move(accessToken), stop);
-    co_return reply.context.value_or(context);
-}
-
-Task<QuillfernUserProfileSnapshot> GeminiLiveServerStorageClient::syncUserProfile(
-    QuillfernUserProfileSnapshot profile, QString accessToken, std::stop_token stop) const
-{
-    const auto reply =
-        co_await post(StorageRoutes::userProfileSync, {profile}, std::move(accessToken), stop);
-    co_return reply.profile.value_or(profile);
-}
-
 Task<std::vector<ChallengeRecord>> GeminiLiveServerStorageClient::loadServerChallengeRecords(
     QString accessToken, std::stop_token stop) const
 {

@@ -19,8 +19,10 @@ public:
     Task<Response> post(StorageRoute<Request, Response> route, std::type_identity_t<Request> body,
         QString accessToken, std::stop_token stop) const
     {
-        co_return fromJson<Response>(parseJson(
-            (co_await postForPieces(route, std::move(body), std::move(accessToken), stop)).join()));
+        const auto pieces =
+            co_await postForPieces(route, std::move(body), std::move(accessToken), stop);
+        if constexpr (!std::is_void_v<Response>)
+            co_return fromJson<Response>(parseJson(pieces.join()));
     }
     // The reply as it came, for who puts long ones together and reads them on another thread.
     template <typename Request, typename Response>
@@ -29,14 +31,6 @@ public:
     {
         return postJson(route.path, toJson(body), std::move(accessToken), stop);
     }
-
-    // What is stored now.
-    Task<ChallengeRecord> syncChallenge(
-        ChallengeRecord record, QString accessToken, std::stop_token stop) const;
-    Task<QuillfernWorkingContextSnapshot> syncWorkingContext(
-        QuillfernWorkingContextSnapshot context, QString accessToken, std::stop_token stop) const;
-    Task<QuillfernUserProfileSnapshot> syncUserProfile(
-        QuillfernUserProfileSnapshot profile, QString accessToken, std::stop_token stop) const;
 
     // Older servers keep one challenge only, and have another route for it.
     Task<std::vector<ChallengeRecord>> loadServerChallengeRecords(

@@ -29,10 +29,6 @@ struct ChallengeProgressUpdate {
 
 using ChallengeMilestoneDirective = std::variant<ChallengeRecord, ChallengeProgressUpdate>;
 
-// The tools as the model is told of them.
-Json initChallengeDeclaration(bool nonBlocking);
-Json updateChallengeProgressDeclaration(bool nonBlocking);
-
 // Read the arguments of a call. None when too much is missing.
 std::optional<ChallengeRecord> fromInitChallengeArguments(
     const Json& arguments, const QDateTime& now);

@@ -41,7 +41,6 @@ CompanionManager::CompanionManager(Services services)
     , m_projects({.memory = m_memory,
           .storage = m_storage,
           .bar = m_bar,
-          .barWindows = *m_barWindows,
           .recorder = m_recorder,
           .clock = m_services.clock})
     , m_liveMode({.account = m_services.account,
@@ -50,7 +49,6 @@ CompanionManager::CompanionManager(Services services)
           .session = m_session,
           .shortcuts = m_shortcuts,
           .bar = m_bar,
-          .barWindows = *m_barWindows,
           .permissions = m_permissions,
           .projects = m_projects,
           .clock = m_services.clock})
@@ -66,7 +64,6 @@ CompanionManager::CompanionManager(Services services)
           .storage = m_storage,
           .session = m_session,
           .bar = m_bar,
-          .barWindows = *m_barWindows,
           .projects = m_projects,
           .takePicture = m_services.takePicture,
           .analytics = m_services.analytics,
@@ -76,14 +73,12 @@ CompanionManager::CompanionManager(Services services)
           .memory = m_memory,
           .session = m_session,
           .bar = m_bar,
-          .barWindows = *m_barWindows,
           .projects = m_projects,
           .liveMode = m_liveMode,
           .clock = m_services.clock})
     , m_thinking({.memory = m_memory,
           .session = m_session,
           .bar = m_bar,
-          .barWindows = *m_barWindows,
           .projects = m_projects,
           .planning = m_planning})
     , m_guidedProjects({.state = m_state,
@@ -113,8 +108,7 @@ CompanionManager::CompanionManager(Services services)
     };
     m_planning.onSignInLost = [this] { stop(); };
     m_accountChanges = m_services.account.emailInput.observeLater([this](const auto&) {
-        m_session.settings().setCanSelectOpenAIRealtimeProvider(
-            m_services.account.isDeveloperAccount());
+        m_session.settings().setCanSelectProvider(m_services.account.isDeveloperAccount());
     });
 }
 
@@ -150,7 +144,7 @@ void CompanionManager::stop()
     m_session.stop();
     m_liveMode.leaveEndedSession();
     m_liveMode.dropUntouchedProject();
-    m_barWindows->hide();
+    m_bar.change([](AdaptiveBarState& state) { state.position.isVisible = false; });
     m_shortcuts.stop();
     m_listening.stop();
     m_storage.stop();
@@ -166,7 +160,7 @@ void CompanionManager::signOut()
     m_planning.forgetUser();
     m_session.clearSessionSummary();
     m_session.workflowMemory().clear(LiveWorkflowMemory::Stored::Leave);
-    m_bar.dismissSessionSummary();
+    m_bar.change(dismissSessionSummary);
     m_storage.signOut();
     m_services.account.signOut(std::nullopt, BetaAccessManager::Email::Clear);
 }
@@ -209,8 +203,8 @@ void CompanionManager::forgetUser()
     m_session.clearSessionSummary();
     m_session.workflowMemory().clear(LiveWorkflowMemory::Stored::Leave);
     m_session.setupText().oneTimeOpeningPrefix = std::nullopt;
-    m_bar.dismissSessionSummary();
-    m_bar.resetBarContent();
+    m_bar.change(dismissSessionSummary);
+    m_bar.change(resetBarContent);
 }
 
 void CompanionManager::openProjectsWebPage() { ::openProjectsWebPage(); }
@@ -235,29 +229,24 @@ Task<GeminiLiveSessionSummary> CompanionManager::summarize(
     co_return co_await m_summaries.summarize(std::move(request), accessToken, stop);
 }
 
-void CompanionManager::apply(const GeminiQuillfernDirective& card)
+void CompanionManager::show(const LiveDirective& directive)
 {
-    m_bar.applyGuideDirective(card);
-    if (card.shouldShowPanel) m_barWindows->show();
-}
-
-void CompanionManager::apply(const GeminiLiveTodoPlanDirective& directive)
-{
-    if (directive.plan)
-        m_projects.showPlan(*directive.plan, CompanionProjects::NewPlans::Accept);
-    else
-        m_bar.applyTodoPlanDirective(directive); // the project keeps it
+    if (const auto* card = std::get_if<GeminiQuillfernDirective>(&directive)) {
+        m_bar.change(applyGuideDirective, *card);
+    } else if (const auto* plan = std::get_if<GeminiLiveTodoPlanDirective>(&directive)) {
+        if (plan->plan)
+            m_projects.showPlan(*plan->plan, CompanionProjects::NewPlans::Accept);
+        else
+            m_bar.change(hidePlan); // the project keeps it
+    } else {
+        m_bar.change(
+            applyQuickActions, std::get<GeminiLiveAdaptiveBarQuickActionsDirective>(directive));
+    }
 }
 
 void CompanionManager::applyProgress(const GeminiLiveTodoPlan& plan)
 {
     m_projects.showPlan(plan, CompanionProjects::NewPlans::Ignore);
-}
-
-void CompanionManager::apply(const GeminiLiveAdaptiveBarQuickActionsDirective& chips)
-{
-    m_bar.applyQuickActions(chips);
-    if (!chips.actions.empty()) m_barWindows->show();
 }
 
 std::optional<QString> CompanionManager::cardText() const

@@ -40,7 +40,7 @@ public:
     // For the end of the program: sends what is not stored yet, for three seconds at most.
     Task<> finish(std::stop_token stop);
 
-    const CompanionState& state() const { return m_state; }
+    const CompanionState& state() const override { return m_state; }
     CompanionMemory& memory() { return m_memory; }
     CompanionStorage& storage() { return m_storage; }
     LiveSessionManager& session() { return m_session; }
@@ -59,31 +59,6 @@ public:
 
     // For the bar
     bool isStarted() const override { return m_isStarted; }
-    const Published<bool>& hasScreenRecordingPermission() const override
-    {
-        return m_state.hasScreenRecordingPermission;
-    }
-    const Published<bool>& hasMicrophonePermission() const override
-    {
-        return m_state.hasMicrophonePermission;
-    }
-    const Published<bool>& hasScreenContentPermission() const override
-    {
-        return m_state.hasScreenContentPermission;
-    }
-    const Published<GeminiScreenAnalysisState>& screenAnalysisState() const override
-    {
-        return m_state.screenAnalysisState;
-    }
-    const Published<std::optional<QUuid>>& activeScreenQuestionThreadID() const override
-    {
-        return m_state.activeScreenQuestionThreadID;
-    }
-    const Published<std::vector<ScreenQuestionHistoryEntry>>&
-    screenQuestionHistoryEntries() const override
-    {
-        return m_state.screenQuestionHistoryEntries;
-    }
     bool canAskScreenQuestion() const override { return m_screenQuestions.canAskScreenQuestion(); }
     void askScreenQuestion(const QString& question) override
     {
@@ -107,10 +82,8 @@ public:
 
 private:
     // For the live session
-    void apply(const GeminiQuillfernDirective& card) override;
-    void apply(const GeminiLiveTodoPlanDirective& directive) override;
+    void show(const LiveDirective& directive) override;
     void applyProgress(const GeminiLiveTodoPlan& plan) override;
-    void apply(const GeminiLiveAdaptiveBarQuickActionsDirective& chips) override;
     std::optional<QString> cardText() const override;
     std::optional<QString> planText() const override;
     std::optional<QString> userProfileText() const override;

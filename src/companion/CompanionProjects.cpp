@@ -141,14 +141,14 @@ void CompanionProjects::applyPatch(
     const Status status = patch.status.value_or(Status::Active);
     if (patch.action == Action::Clear || patch.action == Action::Abandon
         || status == Status::Abandoned)
-        return m_services.bar.applyTodoPlanDirective({.shouldHidePlan = true});
+        return m_services.bar.change(hidePlan);
 
     PlanItems plan = planAtWork();
     if (patch.action == Action::Complete || status == Status::Completed) {
         for (Item& item : plan)
             if (!isComplete(item.status)) item.status = QuillfernProjectPlanItemStatus::Done;
         changePlanAtWork(plan);
-        return presentPlan();
+        return m_services.bar.presentPlan();
     }
 
     const PlanSteps steps = normalizedSteps(patch.steps);
@@ -162,7 +162,7 @@ void CompanionProjects::applyPatch(
     else
         startPlan(
             patch.titleText.value_or(QString()), patchedItems({}, patch, m_services.clock.now()));
-    presentPlan();
+    m_services.bar.presentPlan();
 }
 
 void CompanionProjects::showPlan(const GeminiLiveTodoPlan& plan, NewPlans newPlans)
@@ -175,7 +175,7 @@ void CompanionProjects::showPlan(const GeminiLiveTodoPlan& plan, NewPlans newPla
         if (newPlans == NewPlans::Ignore || isDeleted) return;
         startPlan(plan.titleText, itemsOf(plan.tasks, plan.titleText, m_services.clock.now()));
     }
-    presentPlan();
+    m_services.bar.presentPlan();
 }
 
 // In doubt it is another one: then nothing of the old plan is lost.
@@ -220,12 +220,6 @@ void CompanionProjects::goOnIn(const Selection& selection)
     if (!m_services.memory.atWork.isInSession()) return; // it is selected
     m_services.memory.atWork.beginSession(selection);
     m_services.recorder.goOnInProjectAtWork();
-}
-
-void CompanionProjects::presentPlan()
-{
-    m_services.bar.presentPlan();
-    if (m_services.memory.atWork.plan()) m_services.barWindows.show();
 }
 
 // Items

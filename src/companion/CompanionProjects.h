@@ -2,7 +2,6 @@
 
 #include "SessionRecorder.h"
 #include "bar/control/AdaptiveBarManager.h"
-#include "bar/control/AdaptiveBarWindowManager.h"
 #include "projects/PlanSteps.h"
 
 // Makes, changes and deletes the user's projects, and stores that, too. A plan has three ways in:
@@ -15,7 +14,6 @@ public:
         CompanionMemory& memory;
         CompanionStorage& storage;
         AdaptiveBarManager& bar;
-        AdaptiveBarWindowManager& barWindows;
         SessionRecorder& recorder;
         const Clock& clock;
     };
@@ -61,7 +59,6 @@ private:
     bool returnToPlan(const GeminiLiveTodoPlan& plan);
     void startPlan(const QString& title, PlanItems plan);
     void goOnIn(const Selection& selection);
-    void presentPlan();
 
     PlanItems planAtWork() const;
     void changePlanAtWork(const PlanItems& plan);

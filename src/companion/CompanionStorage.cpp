@@ -101,9 +101,9 @@ Task<> CompanionStorage::finish(std::stop_token stop)
     }
 }
 
-template <typename Request, typename Response>
+template <typename Request>
 void CompanionStorage::send(StorageQueue AccountStorage::* queue, const char* failureText,
-    StorageRoute<Request, Response> route, std::type_identity_t<Request> body)
+    StorageRoute<Request> route, std::type_identity_t<Request> body)
 {
     if (!m_account) return;
     const auto run = [account = m_account.get(), route, body = std::move(body)](
@@ -125,32 +125,11 @@ std::optional<ProjectCreateRequest> CompanionStorage::projectCreation(
         *project, *session, store.planItemsForProject(selection.projectID), {}};
 }
 
-template <typename Request, typename Response>
-void CompanionStorage::sendWithProject(const char* failureText,
-    const QuillfernProjectSelection& selection, StorageRoute<Request, Response> route,
-    std::type_identity_t<Request> body)
-{
-    if (!m_account) return;
-    const auto run = [account = m_account.get(), creation = projectCreation(selection), route,
-                         body = std::move(body)](std::stop_token stop) -> Task<> {
-        if (creation) co_await account->post(StorageRoutes::projectsCreate, *creation, stop);
-        co_await account->post(route, body, stop);
-    };
-    m_account->projects.add({failureText, run});
-}
-
 void CompanionStorage::syncProjectCreation(const QuillfernProjectSelection& selection)
 {
     if (const auto creation = projectCreation(selection))
         send(&AccountStorage::projects, "Failed to sync project", StorageRoutes::projectsCreate,
             *creation);
-}
-
-void CompanionStorage::syncProjectCreationAndPlan(const QuillfernProjectSelection& selection,
-    const std::vector<QuillfernProjectPlanItem>& planItems)
-{
-    sendWithProject("Failed to sync project plan", selection, StorageRoutes::projectPlanUpdate,
-        {selection.projectID, planItems});
 }
 
 void CompanionStorage::startProjectPlanSync(
@@ -215,8 +194,13 @@ void CompanionStorage::syncProjectMessages(
 void CompanionStorage::syncProjectLiveRunStart(
     const QuillfernProjectLiveRun& run, const QuillfernProjectSelection& selection)
 {
-    sendWithProject(
-        "Failed to sync project live run", selection, StorageRoutes::projectLiveRunsStart, {run});
+    if (!m_account) return;
+    const auto start = [account = m_account.get(), creation = projectCreation(selection), run](
+                           std::stop_token stop) -> Task<> {
+        if (creation) co_await account->post(StorageRoutes::projectsCreate, *creation, stop);
+        co_await account->post(StorageRoutes::projectLiveRunsStart, {run}, stop);
+    };
+    m_account->projects.add({"Failed to sync project live run", start});
 }
 
 void CompanionStorage::syncProjectLiveRunEnd(const QuillfernProjectLiveRun& run)

@@ -38,8 +38,6 @@ public:
 
     // Projects. Each call that needs the project on the server creates it there first.
     void syncProjectCreation(const QuillfernProjectSelection& selection);
-    void syncProjectCreationAndPlan(const QuillfernProjectSelection& selection,
-        const std::vector<QuillfernProjectPlanItem>& planItems);
     void startProjectPlanSync(
         QUuid projectID, const std::vector<QuillfernProjectPlanItem>& planItems);
     void syncProject(const QuillfernProject& project);
@@ -72,12 +70,9 @@ public:
 
 private:
     // One request whose reply is not read.
-    template <typename Request, typename Response>
+    template <typename Request>
     void send(StorageQueue AccountStorage::* queue, const char* failureText,
-        StorageRoute<Request, Response> route, std::type_identity_t<Request> body);
-    template <typename Request, typename Response>
-    void sendWithProject(const char* failureText, const QuillfernProjectSelection& selection,
-        StorageRoute<Request, Response> route, std::type_identity_t<Request> body);
+        StorageRoute<Request> route, std::type_identity_t<Request> body);
     std::optional<ProjectCreateRequest> projectCreation(
         const QuillfernProjectSelection& selection) const;
     bool hasMessages(QUuid sessionID) const;

@@ -54,7 +54,6 @@ void DelegatedThinking::handleDeepThinkingRequest(const Request& request)
     cancelLiveDelegatedDeepThinkingTask();
     m_request = request;
     m_services.bar.showDeepThinkingProgress(progressKind(request), Phase::Understanding);
-    m_services.barWindows.show();
     m_job.start([this, request](std::stop_token stop) { return run(request, stop); });
 }
 
@@ -63,7 +62,7 @@ void DelegatedThinking::cancelLiveDelegatedDeepThinkingTask()
     m_job.cancel();
     const auto request = std::exchange(m_request, std::nullopt);
     if (!request) return;
-    m_services.bar.clearDeepThinkingProgress(progressKind(*request));
+    m_services.bar.change(clearDeepThinkingProgress, progressKind(*request));
     m_services.session.deepThinking().finish(request->id);
 }
 
@@ -94,7 +93,7 @@ void DelegatedThinking::finish(const Request& request, const ProjectPlanResult& 
     const auto summary =
         std::visit([&](const auto& value) { return apply(value, request); }, result);
     m_request = std::nullopt;
-    m_services.bar.clearDeepThinkingProgress(progressKind(request));
+    m_services.bar.change(clearDeepThinkingProgress, progressKind(request));
     qInfo("ℹ️ Live delegated deep thinking succeeded %s source_count=%d",
         qUtf8Printable(description(request)), summary.sourceCount);
     if (work.finish(request.id)) work.sendResult(resultText(request.questionText, summary));
@@ -107,7 +106,6 @@ void DelegatedThinking::fail(const Request& request, const std::exception& error
 
     m_request = std::nullopt;
     m_services.bar.updateDeepThinkingProgressPhase(progressKind(request), Phase::Failed);
-    m_services.barWindows.show();
     qWarning("⚠️ Live delegated deep thinking failed %s", qUtf8Printable(description(request)));
     if (work.finish(request.id))
         work.sendStatus(
@@ -120,7 +118,6 @@ void DelegatedThinking::showProgress(const Request& request, Phase phase)
     auto& work = m_services.session.deepThinking();
     if (!work.isCurrent(request.id)) return;
     m_services.bar.updateDeepThinkingProgressPhase(progressKind(request), phase);
-    m_services.barWindows.show();
     work.showProgress(phase, request.id);
 }
 

@@ -9,7 +9,6 @@ public:
         CompanionMemory& memory;
         LiveSessionManager& session;
         AdaptiveBarManager& bar;
-        AdaptiveBarWindowManager& barWindows;
         CompanionProjects& projects;
         ProjectPlanning& planning;
     };

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "CompanionState.h"
 #include "analytics/QuillfernAnalytics.h"
+#include "bar/control/CompanionState.h"
 #include "live/session/LiveSessionState.h"
 
 // What the companion and the live session report to analytics under the names of the event

@@ -248,12 +248,7 @@ void GuidedProjects::completeOnboarding()
 void GuidedProjects::hideAdaptiveBarForOnboarding()
 {
     m_services.barWindows.setOpacity(1); // a fade may have left it transparent
-    m_services.bar.change([](AdaptiveBarState& state) {
-        state.position.isVisible = false;
-        state.content.mode = AdaptiveBarMode::Minimized;
-    });
-    m_services.bar.resetBarContent();
-    m_services.barWindows.hide();
+    m_services.bar.change(hideAndReset);
 }
 
 void GuidedProjects::adoptOlderInstructions()

@@ -3,6 +3,7 @@
 #include "EventTracker.h"
 #include "LiveMode.h"
 #include "app/Notifications.h"
+#include "bar/control/AdaptiveBarWindowManager.h"
 #include "challenges/ChallengeLink.h"
 
 // Projects that somebody has prepared: challenges and guided projects that a link opens, and the

@@ -49,7 +49,7 @@ void LiveListening::setListeningActive(bool isActive, const QString& source)
 {
     const LiveSessionState& session = m_services.session.state();
     if (!session.isConnected()) {
-        if (!isActive) m_services.bar.updateListeningState(false);
+        if (!isActive) m_services.bar.change(updateListeningState, false);
         return;
     }
     if (session.listeningMode() == GeminiLiveListeningMode::HandsFree) {
@@ -67,8 +67,9 @@ void LiveListening::setListeningActive(bool isActive, const QString& source)
 void LiveListening::updateAdaptiveBarListeningState()
 {
     const LiveSessionState& session = m_services.session.state();
-    m_services.bar.updateListeningState(session.isConnected() && !session.isMicrophoneMuted()
-        && session.interactionPhase() == GeminiLiveInteractionPhase::Listening
-        && (session.listeningMode() == GeminiLiveListeningMode::PushToTalk
-            || session.isUserSpeechActive()));
+    m_services.bar.change(updateListeningState,
+        session.isConnected() && !session.isMicrophoneMuted()
+            && session.interactionPhase() == GeminiLiveInteractionPhase::Listening
+            && (session.listeningMode() == GeminiLiveListeningMode::PushToTalk
+                || session.isUserSpeechActive()));
 }

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "CompanionState.h"
 #include "app/Notifications.h"
 #include "bar/control/AdaptiveBarManager.h"
+#include "bar/control/CompanionState.h"
 #include "live/inputs/keys/GeminiLiveShortcutMonitor.h"
 
 // Whether the user is listened to: by the talk key and by buttons, and how the bar shows it. Also

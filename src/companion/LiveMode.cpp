@@ -78,15 +78,12 @@ void LiveMode::takeUpChallenge()
 void LiveMode::presentProjectAtWork()
 {
     AdaptiveBarManager& bar = m_services.bar;
-    bar.clearScreenQuestionAnswerPreview();
+    bar.change(resetBarContent); // it may show a card of another project
     showAdaptiveBar();
     const auto& plan = m_services.memory.atWork.plan();
-    if (plan && plan->hasOpenTask())
-        bar.presentPlan();
-    else
-        bar.applyTodoPlanDirective({.shouldHidePlan = true});
+    if (plan && plan->hasOpenTask()) bar.presentPlan();
     if (bar.state().content.mode == AdaptiveBarMode::Minimized)
-        bar.presentSessionStartCard(m_services.memory.atWork.project());
+        bar.change(presentSessionStartCard, m_services.memory.atWork.project());
 }
 
 void LiveMode::stopSession()
@@ -94,7 +91,7 @@ void LiveMode::stopSession()
     onStopping();
     m_services.session.stop();
     leaveEndedSession();
-    m_services.bar.resetToIdleMinimized();
+    m_services.bar.change(resetToIdleMinimized);
 }
 
 void LiveMode::leaveEndedSession()
@@ -136,7 +133,7 @@ void LiveMode::discardSessionWithoutSummary()
     onStopping();
     m_services.session.discardSession();
     leaveEndedSession();
-    m_services.bar.resetToIdleMinimized();
+    m_services.bar.change(resetToIdleMinimized);
     m_services.projects.deleteProject(projectID);
 }
 
@@ -147,8 +144,9 @@ void LiveMode::forgetProject(QUuid id)
 
 void LiveMode::showAdaptiveBar(const std::optional<AdaptiveBarScreen>& centeredOn)
 {
-    m_services.bar.change(
-        [](AdaptiveBarState& state) { state.content.mode = AdaptiveBarMode::Minimized; });
-    if (centeredOn) m_services.bar.centerOnScreen(centeredOn, Movement::AtOnce);
-    m_services.barWindows.show();
+    m_services.bar.change([&](AdaptiveBarState& state) {
+        state.content.mode = AdaptiveBarMode::Minimized;
+        if (centeredOn) centerOnScreen(state, centeredOn, Movement::AtOnce);
+        state.position.isVisible = true;
+    });
 }

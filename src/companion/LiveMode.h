@@ -13,7 +13,6 @@ public:
         LiveSessionManager& session;
         const GeminiLiveShortcutMonitor& shortcuts;
         AdaptiveBarManager& bar;
-        AdaptiveBarWindowManager& barWindows;
         const CompanionPermissions& permissions;
         CompanionProjects& projects;
         Clock& clock;

@@ -140,5 +140,4 @@ void ProjectPlanning::goOnIn(const QuillfernProjectSelection& place)
 {
     m_services.liveMode.moveLiveSessionIfRunning(place);
     m_services.bar.presentPlan();
-    m_services.barWindows.show();
 }

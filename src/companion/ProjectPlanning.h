@@ -12,7 +12,6 @@ public:
         CompanionMemory& memory;
         LiveSessionManager& session;
         AdaptiveBarManager& bar;
-        AdaptiveBarWindowManager& barWindows;
         CompanionProjects& projects;
         LiveMode& liveMode;
         Clock& clock;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "CompanionState.h"
+#include "bar/control/CompanionState.h"
 #include "base/Clock.h"
 
 // The questions about the screen with their answers, and the thread that takes the next one.

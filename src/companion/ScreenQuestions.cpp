@@ -1,7 +1,6 @@
 #include "ScreenQuestions.h"
 
 #include "DeepThinkingTexts.h"
-#include "bar/control/AdaptiveBarSurfaces.h"
 #include "base/Localized.h"
 #include "base/Text.h"
 #include "live/session/ToolResults.h"
@@ -60,10 +59,10 @@ void ScreenQuestions::askScreenQuestion(const QString& text)
         return presentMessage(localized("Deep Thinking is already reading the current screen."));
 
     m_services.state.screenAnalysisState.set(GeminiScreenAnalysisLoading());
-    m_services.bar.presentScreenQuestionAnswer({.questionText = question,
-        .answerText = localized("Taking a closer look at the current screen."),
-        .isLoading = true});
-    m_services.barWindows.show();
+    m_services.bar.change(presentScreenQuestionAnswer,
+        {.questionText = question,
+            .answerText = localized("Taking a closer look at the current screen."),
+            .isLoading = true});
     const Run asked{
         .promptText = question, .questionText = question, .thread = assignThread(question)};
     m_question.start([this, asked](std::stop_token stop) { return run(asked, stop); });
@@ -89,7 +88,6 @@ void ScreenQuestions::handleDeepScreenAnalysisRequest(
         .usesResponsiveProfile = geminiLiveDeepScreenAnalysisUsesResponsiveProfile(),
         .liveRequestID = request.id};
     m_services.bar.showDeepThinkingProgress(progressKind, Phase::Understanding);
-    m_services.barWindows.show();
     m_carefulReadRequestID = request.id;
     m_carefulRead.start([this, reading](std::stop_token stop) { return run(reading, stop); });
     m_services.state.screenAnalysisState.announce(); // no question can be asked meanwhile
@@ -97,12 +95,13 @@ void ScreenQuestions::handleDeepScreenAnalysisRequest(
 
 void ScreenQuestions::cancelScreenAnalysisTasks()
 {
-    if (m_question.isRunning()) m_services.bar.clearScreenQuestionAnswerPreview(); // promises one
+    if (m_question.isRunning())
+        m_services.bar.change(clearScreenQuestionAnswerPreview); // promises one
     m_question.cancel();
     m_refusal.cancel();
     if (m_carefulRead.isRunning()) {
         m_carefulRead.cancel();
-        m_services.bar.clearDeepThinkingProgress(progressKind);
+        m_services.bar.change(clearDeepThinkingProgress, progressKind);
         m_services.session.screenAnalysis().finish(*m_carefulReadRequestID);
         m_services.state.screenAnalysisState.announce();
     }
@@ -129,7 +128,7 @@ void ScreenQuestions::startScreenQuestionThread()
         m_services.memory.screenQuestions.selectThread(place->sessionID, title);
     else
         m_services.memory.screenQuestions.selectThread(std::nullopt, std::nullopt);
-    m_services.bar.clearScreenQuestionAnswerPreview();
+    m_services.bar.change(clearScreenQuestionAnswerPreview);
 }
 
 void ScreenQuestions::continueScreenQuestionThread(QUuid threadID)
@@ -260,7 +259,7 @@ void ScreenQuestions::finish(const Run& run, const GeminiContextTurnResult& resu
     const auto& answer = result.screenAnalysisResult;
     const auto& requestID = run.liveRequestID;
     if (requestID && !m_services.session.screenAnalysis().isCurrent(*requestID)) {
-        m_services.bar.clearDeepThinkingProgress(progressKind);
+        m_services.bar.change(clearDeepThinkingProgress, progressKind);
         return;
     }
     if (!requestID) m_services.state.screenAnalysisState.set(answer);
@@ -288,11 +287,10 @@ void ScreenQuestions::finish(const Run& run, const GeminiContextTurnResult& resu
 
     if (requestID) {
         m_services.session.screenAnalysis().finish(*requestID);
-        m_services.bar.clearDeepThinkingProgress(progressKind);
+        m_services.bar.change(clearDeepThinkingProgress, progressKind);
     } else {
-        m_services.bar.presentScreenQuestionAnswer(
+        m_services.bar.change(presentScreenQuestionAnswer,
             {.questionText = run.questionText, .answerText = answer.answerText});
-        m_services.barWindows.show();
     }
     m_services.session.screenAnalysis().sendResult(
         delegatedScreenAnalysisResultText(run.questionText, answer, requestID.has_value()));
@@ -307,7 +305,7 @@ void ScreenQuestions::fail(const Run& run, const std::exception& error)
     m_services.analytics.capture("deep_thinking_failed", properties);
     if (!run.liveRequestID) return presentMessage(deepThinkingFailureMessage(error));
     if (!m_services.session.screenAnalysis().isCurrent(*run.liveRequestID))
-        return m_services.bar.clearDeepThinkingProgress(progressKind);
+        return m_services.bar.change(clearDeepThinkingProgress, progressKind);
     showProgress(run, Phase::Failed);
     answerModel(*run.liveRequestID,
         "Quillfern could not finish the careful screen read. Tell the user you could not read it "
@@ -354,7 +352,6 @@ void ScreenQuestions::showProgress(const Run& run, Phase phase)
     if (!run.liveRequestID || !m_services.session.screenAnalysis().isCurrent(*run.liveRequestID))
         return;
     m_services.bar.updateDeepThinkingProgressPhase(progressKind, phase);
-    m_services.barWindows.show();
 }
 
 void ScreenQuestions::presentMessage(const QString& message)
@@ -368,10 +365,10 @@ void ScreenQuestions::presentMessage(const QString& message)
         state.content.content = message;
         clearPointerTargets(state);
         state.content.mode = AdaptiveBarMode::RichCard;
+        reveal(state);
         selectSurface(state, AdaptiveBarSurfaceTab::Transcript, SurfaceSelection::NewContent);
     });
     m_services.bar.pinRichCard(20s);
-    m_services.barWindows.show();
 }
 
 void ScreenQuestions::answerModel(const QUuid& requestID, const QString& status)

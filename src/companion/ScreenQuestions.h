@@ -17,7 +17,6 @@ public:
         CompanionStorage& storage;
         LiveSessionManager& session;
         AdaptiveBarManager& bar;
-        AdaptiveBarWindowManager& barWindows;
         CompanionProjects& projects;
         CompanionPermissions::TakePicture takePicture;
         QuillfernAnalytics& analytics;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "CompanionState.h"
+#include "bar/control/CompanionState.h"
 
 // The live sessions that have ended. Changes nothing but the program's own list: who adds or
 // removes an entry tells CompanionStorage, too.

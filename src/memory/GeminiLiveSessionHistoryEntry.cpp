@@ -28,11 +28,6 @@ bool GeminiLiveSessionHistoryEntry::hasContent() const
     return (summary && summary->hasContent()) || !transcriptEntries.empty();
 }
 
-QString GeminiLiveSessionHistoryEntry::sessionTranscriptText() const
-{
-    return transcriptText(transcriptEntries);
-}
-
 std::optional<GeminiLiveSessionHistoryEntry> GeminiLiveSessionHistoryStore::normalizedEntry(
     GeminiLiveSessionHistoryEntry entry, std::set<QUuid>& usedIDs)
 {

@@ -15,7 +15,6 @@ struct GeminiLiveSessionHistoryEntry {
     std::vector<GeminiLiveTranscriptEntry> transcriptEntries; // oldest first
 
     bool hasContent() const;
-    QString sessionTranscriptText() const;
 
     static void fields(auto& self, auto&& field)
     {

@@ -14,6 +14,14 @@ struct GeminiLiveSessionSummaryState {
     bool operator==(const GeminiLiveSessionSummaryState&) const = default;
 };
 
+template <>
+inline constexpr auto namesOf<GeminiLiveSessionSummaryState::Phase> =
+    std::to_array<Name<GeminiLiveSessionSummaryState::Phase>>(
+        {{GeminiLiveSessionSummaryState::Idle, "idle"},
+            {GeminiLiveSessionSummaryState::Summarizing, "summarizing"},
+            {GeminiLiveSessionSummaryState::Available, "available"},
+            {GeminiLiveSessionSummaryState::Failed, "failed"}});
+
 struct GeminiLiveSessionSummary {
     QString titleText = localized("Session summary");
     QString summaryText;

@@ -2,118 +2,95 @@
 
 #include "base/JsonText.h"
 #include "base/Text.h"
-#include "live/values/LenientValues.h"
 #include "live/values/LiveTool.h"
-#include "live/values/TodoPlan.h"
+#include "live/values/LiveToolDeclarations.h"
 
 #include <QStringList>
 
 namespace {
 
-using Keys = std::initializer_list<std::string_view>;
+// A model takes these for each other.
+const std::map<std::string_view, const char*> otherKeys = {{"actionID", "id"}, {"actionId", "id"},
+    {"label", "labelText"}, {"title", "labelText"}, {"detail", "detailText"},
+    {"clearActions", "hideActions"}};
 
-// The value under a key; null when there is none.
-const Json& member(const Json& object, const char* key)
+// The schemas of all arguments, and of all objects within them.
+const std::vector<Json>& objectSchemas()
 {
-    static const Json none;
-    const auto found = object.find(key);
-    return found == object.end() ? none : *found;
+    static const std::vector<Json> schemas = [] {
+        std::vector<Json> found;
+        for (const Json& tool : functionDeclarations(false)) found.push_back(tool["parameters"]);
+        for (std::size_t at = 0; at < found.size(); ++at) {
+            const Json properties = found[at]["properties"]; // the list moves when it grows
+            for (const Json& property : properties)
+                if (property.contains("items") && property["items"].contains("properties"))
+                    found.push_back(property["items"]);
+        }
+        return found;
+    }();
+    return schemas;
 }
 
-bool isTrue(const Json& value) { return value.is_boolean() && value.get<bool>(); }
-
-bool hasOnlyAllowedKeys(const Json& object, Keys keys)
+const Json* propertyOf(const Json& schema, const std::string& key)
 {
-    for (const auto& [key, value] : object.items())
-        if (std::ranges::find(keys, key) == keys.end()) return false;
-    return true;
+    const Json& properties = schema["properties"];
+    if (const auto found = properties.find(key); found != properties.end()) return &*found;
+    const auto other = otherKeys.find(key);
+    return other == otherKeys.end() || !properties.contains(other->second)
+        ? nullptr
+        : &properties[other->second];
 }
 
-bool isFilledList(const Json& list, auto&& test)
+bool isOneOf(const Json& names, const Json& value)
 {
-    return list.is_array() && !list.empty() && std::ranges::all_of(list, test);
+    const auto plain = [](const Json& name) {
+        return fromJson<QString>(name).toLower().remove('-').remove('_').remove(' ');
+    };
+    return std::ranges::any_of(
+        names, [&](const Json& name) { return plain(name) == plain(value); });
 }
 
-bool isText(const Json& value) { return value.is_string(); }
+bool isArgument(const Json& schema, const Json& value);
 
-bool isQuickActionPayload(const Json& action)
+bool fits(const Json& schema, const Json& value)
 {
-    static const QStringList actionIDs = {"next", "explain", "explain-why", "explainwhy",
-        "best-practice", "bestpractice", "give-options", "giveoptions", "learn-more", "learnmore",
-        "summarize", "retry"};
-    if (!action.is_object()
-        || !hasOnlyAllowedKeys(
-            action, {"id", "actionID", "actionId", "labelText", "label", "title"}))
-        return false;
-    const auto id = textValue(action, {"id", "actionID", "actionId"});
-    return id && actionIDs.contains(id->trimmed().toLower().replace('_', '-').replace(' ', '-'));
+    const std::string type = schema["type"];
+    if (value.is_null()) return true;
+    if (type == "string")
+        return value.is_string() && (!schema.contains("enum") || isOneOf(schema["enum"], value));
+    if (type == "array")
+        return value.is_array() && !value.empty()
+            && std::ranges::all_of(
+                value, [&](const Json& entry) { return fits(schema["items"], entry); });
+    if (type == "object") return isArgument(schema, value);
+    return type == "boolean" ? value.is_boolean() : value.is_number();
 }
 
-bool isQuickActionsDirectivePayload(const Json& directive)
+// Models leave out some of what is required. Two of it are enough, or all; an id of their own
+// choice and a flag that is off tell nothing.
+bool isArgument(const Json& schema, const Json& value)
 {
-    if ((isTrue(member(directive, "hideActions")) || isTrue(member(directive, "clearActions")))
-        && hasOnlyAllowedKeys(directive, {"hideActions", "clearActions"}))
-        return true;
-    return hasOnlyAllowedKeys(directive, {"actions", "hideActions", "clearActions"})
-        && isFilledList(member(directive, "actions"), isQuickActionPayload);
-}
-
-bool isTodoTaskPayload(const Json& task)
-{
-    return task.is_object()
-        && hasOnlyAllowedKeys(task, {"id", "labelText", "label", "detailText", "detail", "status"})
-        && member(task, "labelText").is_string() && member(task, "status").is_string()
-        && valueNamed<GeminiLiveTodoTaskStatus>(
-            fromJson<QString>(member(task, "status")).toLower());
-}
-
-bool isTodoPlanDirectivePayload(const Json& directive)
-{
-    if (isTrue(member(directive, "hidePlan")) && directive.size() == 1) return true;
-    return hasOnlyAllowedKeys(directive, {"hidePlan", "titleText", "activeTaskID", "tasks"})
-        && isFilledList(member(directive, "tasks"), isTodoTaskPayload);
-}
-
-bool isChallengeMilestonePayload(const Json& milestone)
-{
-    return milestone.is_object() && milestone.contains("milestoneNumber")
-        && milestone.contains("dayStart") && milestone.contains("dayEnd");
-}
-
-bool isMilestoneReflection(const Json& reflection)
-{
-    return reflection.is_object() && reflection.contains("milestoneNumber")
-        && member(reflection, "reflection").is_string();
-}
-
-bool isChallengeDirectivePayload(const Json& directive)
-{
-    const auto isObject = [](const Json& value) { return value.is_object(); };
-    if (const Json& milestones = member(directive, "milestones");
-        isFilledList(milestones, isObject))
-        return hasOnlyAllowedKeys(directive, {"id", "title", "totalDays", "milestones"})
-            && std::ranges::all_of(milestones, isChallengeMilestonePayload);
-
-    return member(directive, "challengeID").is_string()
-        && hasOnlyAllowedKeys(directive,
-            {"challengeID", "currentDay", "activeMilestoneNumber", "activeCheckpointID",
-                "phaseInsight", "completedStepIDs", "completedCheckpointIDs",
-                "completedMilestoneReflections"})
-        && (directive.contains("currentDay") || directive.contains("activeMilestoneNumber")
-            || member(directive, "activeCheckpointID").is_string()
-            || member(directive, "phaseInsight").is_string()
-            || isFilledList(member(directive, "completedStepIDs"), isText)
-            || isFilledList(member(directive, "completedCheckpointIDs"), isText)
-            || isFilledList(
-                member(directive, "completedMilestoneReflections"), isMilestoneReflection));
+    if (!value.is_object()) return false;
+    const Json required = schema.value("required", Json::array());
+    std::size_t told = 0;
+    bool isPlainText = false;
+    for (const auto& [key, entry] : value.items()) {
+        const Json* property = propertyOf(schema, key);
+        if (!property && entry.is_null()) continue;
+        if (!property || !fits(*property, entry)) return false;
+        const bool isFreeText = entry.is_string() && !property->contains("enum");
+        if (entry == Json(false) || (key == "id" && isFreeText)) continue;
+        isPlainText = isFreeText;
+        const auto name = otherKeys.contains(key) ? otherKeys.at(key) : key.c_str();
+        told += required.empty() || std::ranges::find(required, Json(name)) != required.end();
+    }
+    return told >= 2 || (told == 1 && (required.empty() ? !isPlainText : required.size() == 1));
 }
 
 bool isDirective(const Json& value)
 {
-    return value.is_object()
-        && (isQuickActionsDirectivePayload(value) || isQuickActionPayload(value)
-            || isTodoPlanDirectivePayload(value) || isTodoTaskPayload(value)
-            || isChallengeDirectivePayload(value) || isChallengeMilestonePayload(value));
+    return std::ranges::any_of(
+        objectSchemas(), [&](const Json& schema) { return isArgument(schema, value); });
 }
 
 }
@@ -159,5 +136,6 @@ Json parseLeakedDirectiveJSON(const QString& text)
 
 bool isLeakedDirectivePayload(const Json& value)
 {
-    return isDirective(value) || isFilledList(value, isDirective);
+    return isDirective(value)
+        || (value.is_array() && !value.empty() && std::ranges::all_of(value, isDirective));
 }

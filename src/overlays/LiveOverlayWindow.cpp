@@ -1,7 +1,6 @@
 #include "LiveOverlayWindow.h"
 
-#include "live/values/LenientValues.h"
-#include "webpanel/TextActions.h"
+#include "webpanel/PageRequests.h"
 
 #include <QGuiApplication>
 #include <QScreen>
@@ -14,7 +13,7 @@ LiveOverlayWindow::LiveOverlayWindow(
     m_window.leaveKeyboardToOthers();
     answerTextActions(page, engine);
     page.on("resize", [this](const Json& payload) {
-        const auto height = lenientInteger(payload, "height");
+        const auto height = wholeNumberIn(payload, "height");
         if (!height) return;
         m_height = int(std::clamp<qint64>(*height, 48, 600));
         place();

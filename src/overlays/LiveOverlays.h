@@ -19,9 +19,13 @@ public:
         m_plan.follow(session);
     }
 
-    void apply(const GeminiQuillfernDirective& card) override { m_guide.apply(card); }
-    void apply(const GeminiLiveTodoPlanDirective& plan) override { m_plan.apply(plan); }
-    void apply(const GeminiLiveAdaptiveBarQuickActionsDirective&) override { }
+    void show(const LiveDirective& directive) override
+    {
+        if (const auto* card = std::get_if<GeminiQuillfernDirective>(&directive))
+            m_guide.apply(*card);
+        if (const auto* plan = std::get_if<GeminiLiveTodoPlanDirective>(&directive))
+            m_plan.apply(*plan);
+    }
     std::optional<QString> cardText() const override { return m_guide.actionCardSummaryText(); }
     std::optional<QString> planText() const override
     {

@@ -20,7 +20,7 @@ ChallengePanelManager::ChallengePanelManager(const PanelServices& services)
     const auto hide = [this](const Json&) { m_panel.hide(); };
     m_page.on("challenge/close", hide);
     m_page.on("close", hide);
-    answerOpenSource(m_page, services.engine);
+    answerTextActions(m_page, services.engine);
 
     onChallenge("challenge/setFocus", [](auto& all, const QString& id) { all.setFocus(id); });
     onChallenge("challenge/pause", [](auto& all, const QString& id) { all.pause(id); });

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "PageRequests.h"
 #include "Panel.h"
 #include "PanelServices.h"
+#include "webpanel/PageRequests.h"
 
 // The panel of all the user's challenges.
 class ChallengePanelManager {

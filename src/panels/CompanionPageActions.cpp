@@ -1,9 +1,9 @@
 #include "CompanionPageActions.h"
 
-#include "PageRequests.h"
 #include "companion/CompanionTexts.h"
 #include "live/providers/GeminiLiveSetup.h"
 #include "live/session/LiveContextDebugSnapshot.h"
+#include "webpanel/PageRequests.h"
 
 #include <QClipboard>
 #include <QGuiApplication>
@@ -29,7 +29,7 @@ CompanionPageActions::CompanionPageActions(WebPanelPage& page, Services services
     on("companion/openProjectTemplates", [this] { m_companion.openProjectsWebPage(); });
     on("companion/openProjectPlanner",
         [this] { m_services.sources.panels.notifications.quillfernShowStartProjectPanel(); });
-    answerOpenSource(page, m_services.sources.panels.engine);
+    answerTextActions(page, m_services.sources.panels.engine);
     on("companion/checkForUpdates", [this] {
         m_companion.events().trackEvent("settings_update_check_clicked");
         m_services.checkForUpdates();
@@ -98,13 +98,12 @@ void CompanionPageActions::answerSessionSettings()
 {
     LiveSessionSettings& settings = m_companion.session().settings();
     on("companion/setProvider", [&settings](const Json& payload) {
-        const auto name = textIn(payload, "provider").value_or(QString());
-        if (const auto provider = valueNamed<QuillfernLiveProvider>(name))
+        if (const auto provider = namedValueIn<QuillfernLiveProvider>(payload, "provider"))
             settings.selectLiveProvider(*provider);
     });
     on("companion/setLanguage", [&settings](const Json& payload) {
-        const auto name = textIn(payload, "language").value_or(QString());
-        if (const auto language = valueNamed<GeminiResponseLanguagePreference>(name))
+        if (const auto language =
+                namedValueIn<GeminiResponseLanguagePreference>(payload, "language"))
             settings.setResponseLanguagePreference(*language);
     });
     on("companion/setGeminiLiveVoice", [this](const Json& payload) {
@@ -145,8 +144,7 @@ void CompanionPageActions::answerSettings()
 
     ScreenCaptureApplicationVisibilitySettings& capture = sources.screenCapture;
     on("companion/setScreenCaptureMode", [&capture](const Json& payload) {
-        const auto name = textIn(payload, "mode").value_or(QString());
-        if (const auto mode = valueNamed<ScreenCaptureApplicationVisibilityMode>(name))
+        if (const auto mode = namedValueIn<ScreenCaptureApplicationVisibilityMode>(payload, "mode"))
             capture.setMode(*mode);
     });
     on("companion/addScreenCaptureApplication", [&capture](const Json& payload) {

@@ -1,5 +1,6 @@
 #include "CompanionPageState.h"
 
+#include "HistoryState.h"
 #include "companion/CompanionTexts.h"
 #include "live/providers/GeminiLiveSetup.h"
 #include "projects/ProjectPlan.h"
@@ -30,6 +31,14 @@ Json workflowMemoryState(
     }
     return {{"statusText", toJson(workflowMemoryStatusText(entries))}, {"entries", list},
         {"canClear", !entries.empty()}, {"canCopyLoadedContext", isDeveloper}};
+}
+
+Json liveProviders()
+{
+    Json list = Json::array();
+    for (const auto& [provider, name] : namesOf<QuillfernLiveProvider>)
+        list.push_back({{"value", name}, {"label", toJson(titleText(provider))}});
+    return list;
 }
 
 QString sourceLabel(QuillfernProjectSourceType source)
@@ -67,7 +76,7 @@ Json companionSettingsState(const CompanionPageSources& sources)
         {"showsDeveloperFacingItems", isDeveloper},
         {"appVersionText",
             toJson(appVersionText(sources.configuration.version, sources.configuration.build))},
-        {"canSelectProvider", session.canSelectOpenAIRealtimeProvider()},
+        {"canSelectProvider", session.canSelectProvider()}, {"liveProviders", liveProviders()},
         {"canSelectLanguage", hasLanguages || isDeveloper},
         {"selectedGeminiLiveVoiceName", toJson(preferredVoiceName(sources.panels.settings))},
         {"geminiLiveVoiceNames", Json::array({"Charon", "Gacrux"})},
@@ -137,11 +146,6 @@ Json currentProjectState(const CompanionMemory& memory)
     const auto& project = memory.atWork.project();
     if (!project) return nullptr;
     const auto items = projects.planItemsForProject(project->id);
-    Json plan = Json::array();
-    for (const auto& item : items)
-        plan.push_back({{"id", toJson(item.id)}, {"titleText", toJson(item.title)},
-            {"detailText", toJson(item.detail)}, {"status", toJson(item.status)},
-            {"kind", toJson(item.kind)}});
     const auto active = std::ranges::find(
         items, project->activePlanItemID, [](const auto& item) { return std::optional(item.id); });
     return {{"id", toJson(project->id)}, {"titleText", toJson(project->title)},
@@ -149,7 +153,8 @@ Json currentProjectState(const CompanionMemory& memory)
         {"summaryText", toJson(project->summary)},
         {"planProgressText", toJson(planProgressText(projects, project->id))},
         {"activePlanItemTitle", active == items.end() ? Json() : toJson(active->title)},
-        {"hasResumableActivity", projects.hasResumableActivity(project->id)}, {"planItems", plan}};
+        {"hasResumableActivity", projects.hasResumableActivity(project->id)},
+        {"planItems", planItemsState(items)}};
 }
 
 Json templateImportState(const SessionInstructionTemplateImportState& import)

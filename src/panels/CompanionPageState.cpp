@@ -111,7 +111,7 @@ void followCompanion(WebPanelPage& page, const CompanionPageSources& sources)
 
     const LiveSessionState& session = companion.session().state(); // not its sound levels
     page.follow(session.status, session.isLivePaused, session.listeningMode, session.liveProvider,
-        session.responseLanguagePreference, session.canSelectOpenAIRealtimeProvider,
+        session.responseLanguagePreference, session.canSelectProvider,
         session.conversationTranscriptEntries, session.lastErrorMessage,
         session.idleAutoEndWarningRemainingSeconds, session.workflowMemoryEntries);
 

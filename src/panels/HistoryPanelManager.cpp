@@ -91,9 +91,9 @@ void HistoryPanelManager::answerPage()
     const auto hide = [this](const Json&) { m_panel.hide(); };
     m_page.on("history/close", hide);
     m_page.on("close", hide);
-    answerOpenSource(m_page, m_services.engine);
+    answerTextActions(m_page, m_services.engine);
     m_page.on("history/selectTab", [this](const Json& payload) {
-        const auto tab = valueNamed<HistoryPanelTab>(textIn(payload, "tab").value_or(QString()));
+        const auto tab = namedValueIn<HistoryPanelTab>(payload, "tab");
         if (!tab) return;
         m_selectedTab = *tab;
         m_page.sendNow();

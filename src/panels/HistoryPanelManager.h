@@ -1,10 +1,10 @@
 #pragma once
 
-#include "PageRequests.h"
 #include "Panel.h"
 #include "PanelServices.h"
 #include "ProjectChoice.h"
 #include "SavedSessionsText.h"
+#include "webpanel/PageRequests.h"
 
 // The panel with the user's projects, questions about the screen and saved live sessions.
 class HistoryPanelManager {

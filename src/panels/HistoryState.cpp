@@ -90,19 +90,9 @@ Json sessionObject(
         {"sortKey", secondsSince1970(session.lastActivityAt)}};
 }
 
-Json planItemObject(const QuillfernProjectPlanItem& item)
-{
-    return {{"id", toJson(item.id)}, {"titleText", toJson(item.title)},
-        {"detailText", toJson(item.detail)}, {"status", toJson(item.status)},
-        {"kind", toJson(item.kind)}};
-}
-
 Json projectObject(const QuillfernProject& project, const QuillfernProjectStore& store,
     const std::optional<QuillfernProjectSelection>& atWork, MessagesBySession& messages)
 {
-    Json planItems = Json::array();
-    for (const auto& item : store.planItemsForProject(project.id))
-        planItems.push_back(planItemObject(item));
     Json sessions = Json::array();
     for (const auto& session : store.sessionsForProject(project.id))
         sessions.push_back(sessionObject(
@@ -111,7 +101,8 @@ Json projectObject(const QuillfernProject& project, const QuillfernProjectStore&
         {"summaryText", toJson(project.summary)},
         {"metadataText", toJson(localizedFormat("Updated %@", {dateText(project.updatedAt)}))},
         {"isCurrent", atWork && atWork->projectID == project.id},
-        {"planProgressText", toJson(planProgressText(store, project.id))}, {"planItems", planItems},
+        {"planProgressText", toJson(planProgressText(store, project.id))},
+        {"planItems", planItemsState(store.planItemsForProject(project.id))},
         {"sessions", sessions}, {"sortKey", secondsSince1970(project.updatedAt)}};
 }
 
@@ -157,6 +148,16 @@ Json threadObject(const ScreenQuestionHistoryThreadGroup& thread, bool isCurrent
         {"sortKey", secondsSince1970(thread.latestAskedAt())}};
 }
 
+}
+
+Json planItemsState(const std::vector<QuillfernProjectPlanItem>& items)
+{
+    Json list = Json::array();
+    for (const auto& item : items)
+        list.push_back({{"id", toJson(item.id)}, {"titleText", toJson(item.title)},
+            {"detailText", toJson(item.detail)}, {"status", toJson(item.status)},
+            {"kind", toJson(item.kind)}});
+    return list;
 }
 
 Json projectsSection(const QuillfernProjectStore& store,

@@ -9,3 +9,5 @@ Json projectsSection(const QuillfernProjectStore& store,
     const std::optional<QuillfernProjectSelection>& atWork, bool canClear);
 Json screenQuestionsSection(const std::vector<ScreenQuestionHistoryEntry>& entries,
     std::optional<QUuid> activeThreadID, bool canClear);
+// A project's plan, on the companion's page, too.
+Json planItemsState(const std::vector<QuillfernProjectPlanItem>& items);

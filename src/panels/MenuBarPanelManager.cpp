@@ -88,10 +88,9 @@ void MenuBarPanelManager::answerPanelActions()
                 : step.value_or(OnboardingStep::SignIn));
     });
     m_page.on("companion/showHistory", [this](const Json& payload) {
-        const QString tab = textIn(payload, "tab").value_or(QString());
         hidePanel();
         m_services.showHistory(
-            valueNamed<HistoryPanelTab>(tab).value_or(HistoryPanelTab::Projects));
+            namedValueIn<HistoryPanelTab>(payload, "tab").value_or(HistoryPanelTab::Projects));
     });
     m_page.on("companion/showChallenges", [this](const Json&) {
         hidePanel();

@@ -2,10 +2,10 @@
 
 #include "CompanionPageActions.h"
 #include "OnboardingStep.h"
-#include "PageRequests.h"
 #include "Panel.h"
 #include "platform/ClicksElsewhere.h"
 #include "platform/TrayIcon.h"
+#include "webpanel/PageRequests.h"
 
 // The tray icon, and the companion panel that it opens. Somebody who isn't ready to work is led to
 // onboarding instead.

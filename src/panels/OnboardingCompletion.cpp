@@ -58,7 +58,7 @@ Task<> OnboardingCompletion::run(Handoff handoff, std::stop_token stop)
     m_firstProject.finish();
     if (showsBar) {
         co_await m_services.clock.sleep(220ms, stop);
-        companion.bar().expand();
+        companion.bar().change(expand);
         m_services.settings.set(hasShownBefore, true);
         co_await fadeSpotlight(stop);
     }
@@ -81,7 +81,7 @@ Task<> OnboardingCompletion::revealBar(std::stop_token stop)
         m_spotlight = std::make_unique<OnboardingSpotlight>(screen->geometry());
     }
     m_hasShownBar = true;
-    m_services.companion.bar().showMinimizedBar();
+    m_services.companion.bar().change(showMinimizedBar);
     m_services.companion.liveMode().showAdaptiveBar(screenBelow(panel, connectedBarScreens()));
     if (!isComposed) {
         m_panel.hide();

@@ -3,7 +3,7 @@
 #include "OnboardingCompletion.h"
 #include "OnboardingPageState.h"
 #include "OnboardingPlacement.h"
-#include "PageRequests.h"
+#include "webpanel/PageRequests.h"
 
 // Leads a new user from the sign-in to the first session. It also starts the companion after each
 // sign-in, whether its panel is open or not.

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "base/JsonRecord.h"
-#include "base/Published.h"
 
 // The pages that a new user is led through. Home stands for the first session where a step is
 // asked for.
@@ -18,11 +17,6 @@ inline constexpr auto namesOf<OnboardingStep> =
 const std::vector<OnboardingStep>& orderedOnboardingSteps();
 // The step that comes so many places later, if there is one.
 std::optional<OnboardingStep> onboardingStepMovedBy(OnboardingStep step, int offset);
-
-// Where the user is. It starts anew with the program.
-struct OnboardingStepController {
-    Published<OnboardingStep> step{OnboardingStep::SignIn};
-};
 
 // What the user does for a living, as far as they tell.
 enum class OnboardingUserRole {

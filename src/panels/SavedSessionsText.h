@@ -1,6 +1,6 @@
 #pragma once
 
-#include "companion/SessionHistoryEntries.h"
+#include "memory/SessionHistoryEntries.h"
 
 // The live sessions that have ended, as JSON for the history page. A long history is tens of
 // megabytes, so this is work for another thread. A saved session never changes: what was written of

@@ -20,7 +20,7 @@ StartProjectPanelManager::StartProjectPanelManager(const PanelServices& services
     }))
 {
     m_page.on("close", [this](const Json&) { close(); });
-    answerOpenSource(m_page, services.engine);
+    answerTextActions(m_page, services.engine);
     m_height.follow(
         m_page, [](double wanted) { return std::max(wanted, minimumHeight); },
         [this] { fitToContents(); });

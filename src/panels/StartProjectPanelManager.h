@@ -1,9 +1,9 @@
 #pragma once
 
-#include "PageRequests.h"
 #include "Panel.h"
 #include "PanelServices.h"
 #include "companion/ProjectPlanIntakeBridgeResult.h"
+#include "webpanel/PageRequests.h"
 
 // The panel in which the user talks about a new project and has it planned. Closing it ends what
 // is under way: a plan that isn't finished then is not applied.

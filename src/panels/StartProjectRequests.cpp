@@ -1,7 +1,7 @@
 #include "StartProjectRequests.h"
 
-#include "PageRequests.h"
 #include "live/values/LenientValues.h"
+#include "webpanel/PageRequests.h"
 
 static const Json& listIn(const Json& payload, const char* key)
 {

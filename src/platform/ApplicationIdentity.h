@@ -31,8 +31,6 @@ public:
 
     // An empty identity for a window that says nothing, or that has gone.
     ApplicationIdentity ownerOfWindow(xcb_connection_t* connection, quint32 window) const;
-    // The same for a process, by the first of its windows that the window manager manages.
-    ApplicationIdentity ownerOfProcess(xcb_connection_t* connection, qint64 processId) const;
 
     // What a window says of its application: _GTK_APPLICATION_ID and the two texts of WM_CLASS.
     struct WindowLabels {

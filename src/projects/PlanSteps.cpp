@@ -185,8 +185,9 @@ private:
         for (std::size_t at = 0; at < matches.size(); ++at)
             if (matches[at]) pairs.emplace_back(&m_items[at], matches[at]);
         if (pairs.empty()) {
-            m_items = itemsOf(steps, m_title, m_now);
-            return;
+            std::erase_if(m_items, [](const Item& item) { return !isComplete(item.status); });
+            std::ranges::move(itemsOf(steps, m_title, m_now), std::back_inserter(m_items));
+            return renumber(m_items);
         }
         takeStatuses(pairs);
 
@@ -312,7 +313,7 @@ PlanItems withProgress(PlanItems items, const GeminiLiveTodoPlan& shown)
 {
     if (items.empty()) return items;
     const PlanSteps steps = normalizedSteps(shown.tasks);
-    auto matches = matched(steps, stepsOf(items), {hasSameID, stepsLookSimilar});
+    auto matches = matched(steps, stepsOf(items), {hasSameLabel, hasSameID, stepsLookSimilar});
     const auto [first, end] = visibleRange(items, nextItem(items));
     if (allowsPositionalMatch(steps, end - first))
         for (std::size_t at = 0; at < steps.size(); ++at)

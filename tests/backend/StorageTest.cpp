@@ -33,7 +33,8 @@ TEST_F(StorageTest, SendsWholeRecordsAndReadsWholeReplies)
     EXPECT_EQ(failureOf([&](std::stop_token stop) {
         return storage.post(StorageRoutes::projectsCreate, request, "token", stop);
     }),
-        unreadable);
+        "done")
+        << "nobody reads this reply";
     const Json sent = asked.json();
     EXPECT_EQ(sent["project"]["id"], "0A0B0C0D-0000-0000-0000-000000000001");
     EXPECT_EQ(sent["project"]["created_at"], "2026-01-02T03:04:05Z");
@@ -56,21 +57,6 @@ TEST_F(StorageTest, DatesComeWithOrWithoutAFraction)
             c.isDate ? "done" : unreadable)
             << c.date.data();
     }
-}
-
-TEST_F(StorageTest, SyncGivesWhatIsStoredElseWhatWasSent)
-{
-    const QuillfernWorkingContextSnapshot sent{.summaryText = "A blog", .updatedAt = morning};
-    const auto sync = [&](std::stop_token stop) {
-        return storage.syncWorkingContext(sent, "token", stop);
-    };
-    for (const char* const empty : {R"({"context":null})", "{}"}) {
-        answer(empty);
-        EXPECT_EQ(runTask(sync), sent);
-    }
-    EXPECT_EQ(asked.json()["context"]["summary_text"], "A blog");
-    answer(R"({"context":{"summary_text":"Another"}})");
-    EXPECT_EQ(runTask(sync).summaryText, "Another");
 }
 
 TEST_F(StorageTest, AsksOlderServersForTheirOneChallenge)

@@ -169,6 +169,21 @@ TEST_F(CompanionStorageTest, AnAlmostEmptyMemoryReplacesNothing)
     EXPECT_EQ(third->workflowMemory.size(), 2);
 }
 
+TEST_F(CompanionStorageTest, AReplyShowsWhatIsStoredElseWhatWasSent)
+{
+    for (const auto& [reply, key] :
+        std::vector<std::pair<QByteArray, QString>>{{"{}", "Sent"}, {R"({"profile":null})", "Sent"},
+            {R"({"profile":{"facts":[{"id":"b","key":"Stored","value":"b"}]}})", "Stored"}}) {
+        const auto computer = loadedProgram();
+        gate.answeredRoutes["user-profile/sync"] = reply;
+        computer->memory.userProfile.mergeFacts({{.id = "a", .key = "Sent", .value = "a"}});
+        computer->finish();
+        const auto& facts = computer->memory.userProfile.snapshot().facts;
+        ASSERT_EQ(facts.size(), 1u) << reply.data();
+        EXPECT_EQ(facts[0].key, key) << reply.data();
+    }
+}
+
 TEST_F(CompanionStorageTest, ClearedDataStaysCleared)
 {
     const auto computer = loadedProgram();

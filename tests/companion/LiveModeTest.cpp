@@ -66,9 +66,9 @@ TEST_F(LiveModeTest, APlanIsGoneOnWithInItsProject)
 {
     using Status = GeminiLiveTodoTaskStatus;
     const auto showPlan = [&](Status draft, Status publish) {
-        stage.model().onTodoPlanDirective(
-            {.plan = GeminiLiveTodoPlan{.titleText = "Blog",
-                 .tasks = {{"1", "Draft", {}, draft}, {"2", "Publish", {}, publish}}}});
+        stage.model().onToolCall(GeminiLiveTodoPlanDirective{
+            .plan = GeminiLiveTodoPlan{.titleText = "Blog",
+                .tasks = {{"1", "Draft", {}, draft}, {"2", "Publish", {}, publish}}}});
     };
     const auto statuses = [&] {
         std::vector<QuillfernProjectPlanItemStatus> statuses;

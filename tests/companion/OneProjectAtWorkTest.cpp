@@ -83,7 +83,7 @@ protected:
     }
     void show(const QString& title, const QString& steps)
     {
-        stage->model().onTodoPlanDirective({.plan = planOf(title, steps)});
+        stage->model().onToolCall(GeminiLiveTodoPlanDirective{.plan = planOf(title, steps)});
         stage->run(1s);
     }
     void drawUp(const QuillfernWorkingPlanPatch& patch, PlanPurpose purpose)
@@ -151,6 +151,9 @@ TEST_F(OneProjectAtWorkTest, WhoResumesAnotherProjectTakesTheSessionThere)
     EXPECT_EQ(stage->client->setup.workflowID, std::nullopt);
     EXPECT_THAT(stage->client->setup.sessionContextText.toStdString(), HasSubstr("Write with me"));
     talk("About the blog");
+    stage->model().onToolCall(
+        GeminiQuillfernDirective{.titleText = "Next step", .shouldShowPanel = true});
+    ASSERT_EQ(stage->shown().content.card.titleText, "Next step");
 
     resume(other);
     const std::string context = stage->client->setup.sessionContextText.toStdString();
@@ -158,6 +161,8 @@ TEST_F(OneProjectAtWorkTest, WhoResumesAnotherProjectTakesTheSessionThere)
     EXPECT_THAT(
         context, testing::Not(testing::AnyOf(HasSubstr("Write with me"), HasSubstr("Draft"))));
     EXPECT_EQ(shownSteps(), "Sing Dance");
+    EXPECT_EQ(stage->shown().content.card.bodyText, "Sing") << "not what the blog needs next";
+    EXPECT_EQ(stage->shown().content.mode, AdaptiveBarMode::RichCard);
     talk("About songs");
     show("Other", "Sing* Dance");
     companion().stopSession();
@@ -215,16 +220,16 @@ TEST_F(OneProjectAtWorkTest, AChangedPlanStaysInItsProject)
         if (isInSession) resume(blog);
         const QString steps = isInSession ? "Uno Dos" : "Begin Think Print";
         drawUp({.steps = planOf("", steps).tasks}, PlanPurpose::Change);
-        EXPECT_EQ(plansIn(stage->projects()), (Plans{{"Blog", steps}})) << isInSession;
-        EXPECT_EQ(shownSteps(), steps);
+        EXPECT_EQ(plansIn(stage->projects()), (Plans{{"Blog", "Draft* " + steps}})) << isInSession;
+        EXPECT_EQ(shownSteps(), "Draft* " + steps);
     }
-    expectPlans({{"Blog", "Uno Dos"}});
+    expectPlans({{"Blog", "Draft* Uno Dos"}});
 }
 
 TEST_F(OneProjectAtWorkTest, AHiddenPlanStaysInItsProject)
 {
     resume(add("Blog", "Draft* Publish"));
-    stage->model().onTodoPlanDirective({.shouldHidePlan = true});
+    stage->model().onToolCall(GeminiLiveTodoPlanDirective{.shouldHidePlan = true});
     stage->run(1s);
     EXPECT_EQ(shownSteps(), "");
     drawUp({.action = QuillfernWorkingPlanPatchAction::Clear}, PlanPurpose::Change);
@@ -360,7 +365,8 @@ TEST_F(OneProjectAtWorkTest, AnOlderPlanWithoutAProjectGetsOne)
     }
     startProgram();
     companion().projects().deleteAllProjects();
-    companion().signOut(); // before the server hears that the plan has gone
+    companion().signOut(); // the working context at the server keeps the plan
+    runTask([&](std::stop_token stop) { return companion().storage().finish(stop); });
     startProgram();
     expectPlans({});
 }
@@ -369,13 +375,13 @@ TEST_F(OneProjectAtWorkTest, AStepIsDoneJustAfterThePlanWasDrawnUp)
 {
     companion().startLiveMode();
     stage->run();
-    stage->model().onDeepThinkingRequest({.id = QUuid::createUuid(),
+    stage->model().onToolCall(GeminiLiveDeepThinkingRequest{.id = QUuid::createUuid(),
         .questionText = "Build a small blog",
         .intent = GeminiLiveDeepThinkingIntent::Plan});
     ASSERT_TRUE(stage->runUntil([&] { return companion().memory().atWork.plan().has_value(); }));
     auto plan = *companion().memory().atWork.plan();
     plan.tasks[0].status = GeminiLiveTodoTaskStatus::Done;
-    stage->model().onTodoPlanDirective({.plan = plan});
+    stage->model().onToolCall(GeminiLiveTodoPlanDirective{.plan = plan});
     EXPECT_TRUE(isComplete(companion().memory().atWork.plan()->tasks[0].status));
 
     const Plans before = plansIn(stage->projects());
@@ -540,8 +546,8 @@ private:
         const bool isDone =
             current && std::ranges::all_of(expected[*current], &Steps::value_type::second);
         if (isTalking() && below(2))
-            stage->model().onTodoPlanDirective(
-                {.plan = GeminiLiveTodoPlan{.titleText = title, .tasks = tasksOf(steps)}});
+            stage->model().onToolCall(GeminiLiveTodoPlanDirective{
+                .plan = GeminiLiveTodoPlan{.titleText = title, .tasks = tasksOf(steps)}});
         else
             drawUp({.titleText = title, .steps = tasksOf(steps)}, PlanPurpose::New);
         const QUuid id = companion().memory().atWork.project()->id;
@@ -556,19 +562,23 @@ private:
         if (!isTalking() || !current || expected[*current].empty()) return;
         Steps& steps = expected[*current];
         steps[below(steps.size())].second = true;
-        stage->model().onTodoPlanDirective(
-            {.plan = GeminiLiveTodoPlan{.titleText = "In other words", .tasks = tasksOf(steps)}});
+        stage->model().onToolCall(GeminiLiveTodoPlanDirective{
+            .plan = GeminiLiveTodoPlan{.titleText = "In other words", .tasks = tasksOf(steps)}});
     }
     void rewrite()
     {
         const auto current = idAtWork();
         if (!current || expected[*current].empty()) return;
-        expected[*current] = newSteps();
-        drawUp({.steps = tasksOf(expected[*current])}, PlanPurpose::Change);
+        Steps& steps = expected[*current];
+        std::erase_if(steps, [](const auto& step) { return !step.second; });
+        const Steps added = newSteps();
+        steps.insert(steps.end(), added.begin(), added.end());
+        drawUp({.steps = tasksOf(added)}, PlanPurpose::Change);
     }
     void hide()
     {
-        if (isTalking()) stage->model().onTodoPlanDirective({.shouldHidePlan = true});
+        if (isTalking())
+            stage->model().onToolCall(GeminiLiveTodoPlanDirective{.shouldHidePlan = true});
     }
     void deleteAny()
     {

@@ -185,8 +185,8 @@ TEST_F(PlanningTest, TheLiveModelHasAPlanDrawnUp)
     stage->run();
     const auto ask = [&](GeminiLiveDeepThinkingIntent intent) {
         stage->run(3s);
-        return stage->model().onDeepThinkingRequest(
-            {.id = QUuid::createUuid(), .questionText = "Build a small blog", .intent = intent});
+        return stage->model().onToolCall(GeminiLiveDeepThinkingRequest{
+            .id = QUuid::createUuid(), .questionText = "Build a small blog", .intent = intent});
     };
     const auto isThinking = [&] { return stage->shown().content.deepThinkingProgress.has_value(); };
     const auto resultIsSent = [&] {
@@ -391,8 +391,8 @@ TEST_F(PlanningTest, RandomCommands)
         [&] { companion.stopSession(); }, [&] { stage.run(std::chrono::seconds(random() % 5)); },
         [&] {
             if (stage.status() == GeminiLiveSessionStatus::Connected)
-                stage.model().onDeepThinkingRequest(
-                    {.id = QUuid::createUuid(), .questionText = "What now?"});
+                stage.model().onToolCall(GeminiLiveDeepThinkingRequest{
+                    .id = QUuid::createUuid(), .questionText = "What now?"});
         }};
 
     for (int turn = 0; turn < 3000; ++turn) {

@@ -119,13 +119,13 @@ private:
     {
         if (!isConnected()) return;
         m_stage.screen.listener->onJPEGFrame(m_stage.picture);
-        m_stage.model().onDeepScreenAnalysisRequest(
-            {.id = QUuid::createUuid(), .questionText = text()});
+        m_stage.model().onToolCall(
+            GeminiLiveDeepScreenAnalysisRequest{.id = QUuid::createUuid(), .questionText = text()});
     }
     void think()
     {
         if (isConnected())
-            m_stage.model().onDeepThinkingRequest({.id = QUuid::createUuid(),
+            m_stage.model().onToolCall(GeminiLiveDeepThinkingRequest{.id = QUuid::createUuid(),
                 .questionText = text(),
                 .intent = below(2) ? GeminiLiveDeepThinkingIntent::Plan
                                    : GeminiLiveDeepThinkingIntent::Answer});
@@ -135,7 +135,7 @@ private:
         if (!isConnected()) return;
         const GeminiLiveTodoPlan plan{
             .titleText = text(), .tasks = {{.id = "1", .labelText = text()}}};
-        m_stage.model().onTodoPlanDirective({.plan = plan});
+        m_stage.model().onToolCall(GeminiLiveTodoPlanDirective{.plan = plan});
     }
     void changeProject()
     {

@@ -44,6 +44,7 @@ public:
     }
     // Answers with these before it asks the service.
     std::map<QString, int> refusedRoutes;
+    std::map<QString, QByteArray> answeredRoutes;
 
 private:
     Task<ServiceReply> pass(ServiceRequest request, std::stop_token stop)
@@ -55,6 +56,8 @@ private:
             {route, QString::fromUtf8(authorization.mid(7)), QString::fromUtf8(request.body)});
         if (const auto refused = refusedRoutes.find(route); refused != refusedRoutes.end())
             co_return ServiceReply{.status = refused->second};
+        if (const auto answered = answeredRoutes.find(route); answered != answeredRoutes.end())
+            co_return ServiceReply{.status = 200, .body = answered->second};
         // What has arrived is done, whether its asker stays or not.
         const HttpReply reply = co_await m_http.send(
             {.url = QUrl(m_serviceAddress.toString() + request.path),

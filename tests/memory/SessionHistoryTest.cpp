@@ -81,7 +81,7 @@ TEST(SessionHistory, RepairsAnEntry)
     EXPECT_EQ(clean,
         (History{id, ten, ten.addSecs(60), 0, "user_stopped", {},
             {{1, speaker, "a b"}, {2, speaker, "c"}}}));
-    EXPECT_EQ(clean->sessionTranscriptText(), "Quillfern: a b\nQuillfern: c");
+    EXPECT_EQ(transcriptText(clean->transcriptEntries), "Quillfern: a b\nQuillfern: c");
 
     auto repeated = messy;
     repeated.endReason = " ";

@@ -39,7 +39,9 @@ TEST(Transcript, DropsWhatIsNoSpeech)
              R"({"challengeID": "a", "currentDay": null})",
              R"({"challengeID": "a", "completedStepIDs": ["s"]})",
              R"({"challengeID": "a", "completedMilestoneReflections":
-                [{"milestoneNumber": 1, "reflection": "Good"}]})"})
+                [{"milestoneNumber": 1, "reflection": "Good"}]})",
+             R"({"question": "What does this say?"})",
+             R"({"titleText": "Open it", "bodyText": "In the menu"})"})
         EXPECT_EQ(sanitizedTranscriptChunk(text), QString()) << text;
 }
 
@@ -52,7 +54,7 @@ TEST(Transcript, KeepsSpeechThatOnlyLooksLikeATool)
              R"({"id": "next", "other": 1})", R"({"id": 1})",
              R"({"labelText": "a", "status": "open"})", R"({"challengeID": "a"})",
              R"({"challengeID": "a", "completedStepIDs": [1]})",
-             R"({"milestones": [{"dayStart": 1}]})", "{broken", "{1e999}"})
+             R"({"milestones": [{"dayStart": 1}]})", R"({"title": "Home"})", "{broken", "{1e999}"})
         EXPECT_EQ(sanitizedTranscriptChunk(text), text);
     EXPECT_EQ(sanitizedTranscriptChunk("  a<ctrl1>\n\n b  "), "a b");
     const QString bottomless(500000, '[');

@@ -24,10 +24,10 @@ TEST(LiveOverlays, ShowTheSessionAtTheEdgeOfTheScreenUntilItEnds)
     EXPECT_TRUE(waitUntil([&] { return colorAt(inGuide) == paper; }));
     EXPECT_NE(colorAt(inPlan), paper);
 
-    overlays.apply(GeminiQuillfernDirective{
+    overlays.show(GeminiQuillfernDirective{
         .titleText = "Next", .copyableText = "ls -l", .shouldShowPanel = true});
     EXPECT_EQ(overlays.cardText(), "Next\nls -l");
-    overlays.apply(GeminiLiveTodoPlanDirective{.plan = GeminiLiveTodoPlan{.titleText = "Site",
+    overlays.show(GeminiLiveTodoPlanDirective{.plan = GeminiLiveTodoPlan{.titleText = "Site",
                                                    .tasks = {{.id = "1", .labelText = "Write"}}}});
     EXPECT_TRUE(waitUntil([&] { return colorAt(inPlan) == paper; }));
     EXPECT_TRUE(overlays.planText()->startsWith("Site\n"));

@@ -240,6 +240,9 @@ TEST(CompanionPage, OffersDevelopersMore)
     post(stage.page, "companion/setGeminiLiveVoice", {{"voiceName", "Gacrux"}});
     EXPECT_EQ(settings()["selectedGeminiLiveVoiceName"], "Gacrux");
     EXPECT_EQ(settings()["canSelectProvider"], true);
+    EXPECT_EQ(settings()["liveProviders"], Json::parse(R"([
+        {"value": "gemini", "label": "Gemini Live"},
+        {"value": "openai_realtime", "label": "GPT Realtime"}])"));
     post(stage.page, "companion/setProvider", {{"provider", "openai"}});
     EXPECT_EQ(stage.session()["provider"], "gemini");
     post(stage.page, "companion/setProvider", {{"provider", "openai_realtime"}});

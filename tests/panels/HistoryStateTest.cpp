@@ -156,7 +156,7 @@ TEST(SavedSessionsText, TakesOverWhatWasWrittenBefore)
     EXPECT_EQ(entry["metadataText"], toJson(morningText + " - 39m 12s"));
     EXPECT_EQ(entry["summary"], Json());
     EXPECT_EQ(entry["transcriptText"], "You: Old?\nQuillfern: \"Yes\"");
-    EXPECT_EQ(entry["transcriptText"], toJson(old->sessionTranscriptText()));
+    EXPECT_EQ(entry["transcriptText"], toJson(transcriptText(old->transcriptEntries)));
     EXPECT_EQ(entry["transcriptEntries"][0],
         Json::parse(R"({"id": 1, "speaker": "You", "text": "Old?"})"));
 

@@ -1,5 +1,4 @@
 #include "panels/Panel.h"
-#include "panels/PageRequests.h"
 #include "panels/PanelPlacement.h"
 #include "support/SamplePanel.h"
 
@@ -40,65 +39,4 @@ TEST(Panel, IsBuiltShownHiddenAndForgotten)
     EXPECT_TRUE(waitUntil([&] { return !window; }));
     EXPECT_FALSE(panel.isVisible());
     sample.appearance.setMode(QuillfernAppearanceMode::VitesseDarkSoft); // finds no window
-}
-
-TEST(PageRequests, ReadsWhatPagesSendWithoutConverting)
-{
-    const Json payload = {
-        {"text", "1"}, {"number", 2}, {"zero", 0.0}, {"flag", true}, {"none", nullptr}};
-    EXPECT_EQ(textIn(payload, "text"), "1");
-    EXPECT_EQ(textIn(payload, "number"), std::nullopt);
-    EXPECT_EQ(numberIn(payload, "text"), std::nullopt);
-    EXPECT_EQ(numberIn(payload, "number"), 2);
-    EXPECT_EQ(flagIn(payload, "text"), std::nullopt);
-    EXPECT_EQ(flagIn(payload, "number"), true);
-    EXPECT_EQ(flagIn(payload, "zero"), false);
-    EXPECT_EQ(flagIn(payload, "flag"), true);
-    EXPECT_EQ(flagIn(payload, "none"), std::nullopt);
-}
-
-TEST(PageRequests, OpensOnlyWebPagesAndFollowsTheHeightOfTheContents)
-{
-    std::vector<QString> opened;
-    const WebPanelEngine engine(PAGES, [&](const QUrl& url) { opened.push_back(url.toString()); });
-    SampleController sample;
-    answerOpenSource(sample.page, engine);
-    int resized = 0;
-    ContentHeight height(400);
-    height.follow(
-        sample.page, [](double wanted) { return std::max(wanted, 300.0); }, [&] { ++resized; });
-    const auto post = [&](const char* type, const Json& payload) {
-        int answers = 0;
-        sample.page.handleWebPanelAction(type, payload, WebPanelCompletion([&](auto, auto error) {
-            EXPECT_EQ(error, "");
-            ++answers;
-        }));
-        EXPECT_EQ(answers, 1);
-    };
-
-    for (const char* url : {"https://example.org/a", "http://example.org/b", "HTTPS://example.org",
-             "file:///etc/passwd", "mailto:a@example.org", "httpsx://a", ""})
-        post("openSource", {{"url", url}});
-    post("openSource", {{"url", 7}});
-    post("openSource", Json::object());
-    EXPECT_EQ(opened, (std::vector<QString>{"https://example.org/a", "http://example.org/b"}));
-
-    struct {
-        Json payload;
-        int pixels;
-        int resized;
-    } const cases[] = {
-        {{{"height", 400.3}}, 400, 0},
-        {{{"height", 400.6}}, 401, 1},
-        {{{"height", 10}}, 300, 2},
-        {{{"height", "500"}}, 300, 2},
-        {Json::object(), 300, 2},
-    };
-    for (const auto& expected : cases) {
-        post("resize", expected.payload);
-        EXPECT_EQ(height.pixels(), expected.pixels) << expected.payload;
-        EXPECT_EQ(resized, expected.resized);
-    }
-    height.reset();
-    EXPECT_EQ(height.pixels(), 400);
 }

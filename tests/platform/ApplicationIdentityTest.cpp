@@ -128,7 +128,7 @@ TEST(RunningApplications, FollowTheWindowsOfOtherProcesses)
     EXPECT_TRUE(waitUntil([&] { return names() == "Player"; }));
     EXPECT_EQ(changes, 2) << "a further window is no further application";
 
-    EXPECT_EQ(installed.ownerOfProcess(connection.get(), 2).identifier, "Player");
+    EXPECT_EQ(installed.ownerOfWindow(connection.get(), player.id).identifier, "Player");
     player.destroy();
     EXPECT_EQ(installed.ownerOfWindow(connection.get(), player.id), ApplicationIdentity());
 }

@@ -23,17 +23,25 @@ struct Listener : QuillfernLiveClientListener {
         events += "go away " + QString::number(seconds.value_or(-1));
     }
     void onSessionResumptionHandle(const QString& newHandle) override { handle = newHandle; }
-    void onGuideDirective(const GeminiQuillfernDirective& guide) override
+    Json onToolCall(const LiveToolRequest& request) override
     {
-        events += guide.shouldHidePanel ? "guide hidden" : "guide";
-        if (events.contains("plan")) EXPECT_EQ(guide.copyableText, "xterm");
+        return std::visit([this](const auto& asked) { return take(asked); }, request);
     }
-    void onTodoPlanDirective(const GeminiLiveTodoPlanDirective& directive) override
+    Json take(const LiveDirective& directive)
     {
-        events += directive.plan ? "plan" : "plan hidden";
-        if (directive.plan) plan = *directive.plan;
+        if (const auto* guide = std::get_if<GeminiQuillfernDirective>(&directive)) {
+            events += guide->shouldHidePanel ? "guide hidden" : "guide";
+            if (events.contains("plan")) EXPECT_EQ(guide->copyableText, "xterm");
+        } else if (const auto* todo = std::get_if<GeminiLiveTodoPlanDirective>(&directive)) {
+            events += todo->plan ? "plan" : "plan hidden";
+            if (todo->plan) plan = *todo->plan;
+        } else {
+            const auto& chips = std::get<GeminiLiveAdaptiveBarQuickActionsDirective>(directive);
+            events += QString::number(chips.actions.size()) + " chips";
+        }
+        return {};
     }
-    void onChallengeMilestoneDirective(const ChallengeMilestoneDirective& directive) override
+    Json take(const ChallengeMilestoneDirective& directive)
     {
         const auto* challenge = std::get_if<ChallengeRecord>(&directive);
         events += challenge ? "challenge" : "progress";
@@ -41,22 +49,19 @@ struct Listener : QuillfernLiveClientListener {
             challengeID = challenge->id;
         else
             EXPECT_EQ(std::get<ChallengeProgressUpdate>(directive).challengeID, challengeID);
+        return {};
     }
-    void onAdaptiveBarQuickActionsDirective(
-        const GeminiLiveAdaptiveBarQuickActionsDirective& directive) override
-    {
-        events += QString::number(directive.actions.size()) + " chips";
-    }
-    void onSessionContextSupplement(const GeminiLiveSessionContextSupplement&) override
+    Json take(const GeminiLiveSessionContextSupplement&)
     {
         events += "supplement";
+        return {};
     }
-    Json onDeepScreenAnalysisRequest(const GeminiLiveDeepScreenAnalysisRequest&) override
+    Json take(const GeminiLiveDeepScreenAnalysisRequest&)
     {
         events += "screen";
         return {{"result", "ok"}, {"status", "analysis_started"}};
     }
-    Json onDeepThinkingRequest(const GeminiLiveDeepThinkingRequest& request) override
+    Json take(const GeminiLiveDeepThinkingRequest& request)
     {
         events += "think: " + nameOf(request.intent);
         return {{"result", "ok"}, {"status", "thinking_started"}};

@@ -16,6 +16,12 @@ protected:
             return storage.post(route, body, by.value_or(token), stop);
         });
     }
+    // For replies that the program doesn't read.
+    HttpReply ask(const char* path, const Json& body)
+    {
+        const HttpRequest request = backend.request(path, token, body);
+        return runTask([&](std::stop_token stop) { return http.send(request, stop); });
+    }
 
     const GeminiLiveServerStorageClient storage{backend};
     const QuillfernProject project{.id = QUuid::createUuid(),
@@ -59,8 +65,9 @@ TEST_F(ServiceStorageTest, KeepsAProjectWithAllThatBelongsToIt)
     run.endedAt = morning.addSecs(60);
     post(StorageRoutes::projectLiveRunsEnd, {run});
     // The program sends a project again before most changes, without its messages.
-    const auto again = post(StorageRoutes::projectsCreate, {project, session, plan, {}});
-    EXPECT_EQ(again.messages, std::vector{message});
+    post(StorageRoutes::projectsCreate, {project, session, plan, {}});
+    EXPECT_EQ(
+        post(StorageRoutes::projectMessagesList, {session.id}).messages, std::vector{message});
     post(StorageRoutes::projectPlanUpdate, {project.id, {plan[1]}});
 
     EXPECT_EQ(post(StorageRoutes::projectsList),
@@ -68,8 +75,9 @@ TEST_F(ServiceStorageTest, KeepsAProjectWithAllThatBelongsToIt)
     EXPECT_EQ(
         post(StorageRoutes::projectSessionsList, {project.id}).sessions, std::vector{session});
 
-    EXPECT_TRUE(post(StorageRoutes::projectsDelete, {project.id}).deleted);
-    EXPECT_FALSE(post(StorageRoutes::projectsDelete, {project.id}).deleted);
+    const Json id = {{"id", toJson(project.id)}};
+    EXPECT_EQ(ask("projects/delete", id).body, R"({"deleted":true})");
+    EXPECT_EQ(ask("projects/delete", id).body, R"({"deleted":false})");
     post(StorageRoutes::projectsCreate, {project, session, {}, {}});
     EXPECT_EQ(post(StorageRoutes::projectsList), (ProjectBundleResponse{{project}, {session}}));
     EXPECT_TRUE(post(StorageRoutes::projectMessagesList, {session.id}).messages.empty());
@@ -90,9 +98,10 @@ TEST_F(ServiceStorageTest, MergesHistoriesNewestFirst)
     const auto latest = entry(20, "latest");
     EXPECT_EQ(post(StorageRoutes::sessionHistorySync, {{early, latest}}).entries,
         (std::vector{latest, late, early}));
-    EXPECT_TRUE(post(StorageRoutes::sessionHistoryDelete, {late.id}).deleted);
+    post(StorageRoutes::sessionHistoryDelete, {late.id});
     EXPECT_EQ(post(StorageRoutes::sessionHistoryList).entries, (std::vector{latest, early}));
-    EXPECT_TRUE(post(StorageRoutes::sessionHistoryClear).entries.empty());
+    post(StorageRoutes::sessionHistoryClear);
+    EXPECT_TRUE(post(StorageRoutes::sessionHistoryList).entries.empty());
 
     using Workflow = GeminiLiveSessionWorkflowID;
     post(StorageRoutes::workflowMemorySync,
@@ -114,7 +123,7 @@ TEST_F(ServiceStorageTest, KeepsOneContextAndProfileAndTheChallenges)
     post(StorageRoutes::challengeSync, {challenge});
     EXPECT_EQ(post(StorageRoutes::challengeList).records, std::vector{challenge});
     EXPECT_EQ(post(StorageRoutes::challengeLoad).record, challenge);
-    EXPECT_EQ(post(StorageRoutes::challengeClear, {"saas"}).record, std::nullopt);
+    EXPECT_EQ(ask("challenge/clear", {{"id", "saas"}}).body, R"({"record":null})");
     EXPECT_EQ(post(StorageRoutes::challengeLoad).record, std::nullopt);
 }
 
@@ -125,7 +134,7 @@ TEST_F(ServiceStorageTest, BelongsToItsAccount)
     EXPECT_TRUE(post(StorageRoutes::projectsList, {}, other).projects.empty());
     post(StorageRoutes::userDataClear, {}, other);
     EXPECT_EQ(post(StorageRoutes::projectsList).projects.size(), 1u);
-    EXPECT_TRUE(post(StorageRoutes::userDataClear).cleared);
+    post(StorageRoutes::userDataClear);
     EXPECT_TRUE(post(StorageRoutes::projectsList).projects.empty()); // and still signed in
 
     try {
@@ -138,10 +147,9 @@ TEST_F(ServiceStorageTest, BelongsToItsAccount)
 
 TEST_F(ServiceStorageTest, RefusesHalfRecordsWhole)
 {
-    const HttpRequest request = backend.request("projects/create", token,
+    const HttpReply reply = ask("projects/create",
         {{"project", toJson(project)}, {"session", {{"title", "no id"}}},
             {"plan_items", Json::array()}, {"messages", Json::array()}});
-    const HttpReply reply = runTask([&](std::stop_token stop) { return http.send(request, stop); });
     EXPECT_EQ(reply.status, 400);
     EXPECT_TRUE(post(StorageRoutes::projectsList).projects.empty());
 }

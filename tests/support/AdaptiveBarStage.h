@@ -6,31 +6,19 @@
 // Starts and ends the session as the companion does, and writes down what else it is asked.
 class FakeBarCompanion : public AdaptiveBarCompanion {
 public:
-    explicit FakeBarCompanion(LiveSessionManager& session) : m_session(session) { }
+    explicit FakeBarCompanion(LiveSessionManager& session) : m_session(session)
+    {
+        for (Published<bool>* permission : {&recording, &microphone, &content})
+            permission->set(true);
+    }
 
     bool isStarted() const override { return hasStarted; }
-    const Published<bool>& hasScreenRecordingPermission() const override { return recording; }
-    const Published<bool>& hasMicrophonePermission() const override { return microphone; }
-    const Published<bool>& hasScreenContentPermission() const override { return content; }
-
-    const Published<GeminiScreenAnalysisState>& screenAnalysisState() const override
-    {
-        return analysis;
-    }
-    const Published<std::optional<QUuid>>& activeScreenQuestionThreadID() const override
-    {
-        return thread;
-    }
-    const Published<std::vector<ScreenQuestionHistoryEntry>>&
-    screenQuestionHistoryEntries() const override
-    {
-        return history;
-    }
+    const CompanionState& state() const override { return known; }
     bool canAskScreenQuestion() const override { return canAsk; }
     void askScreenQuestion(const QString& question) override
     {
         log << "ask " + question;
-        if (bar) bar->presentScreenQuestionAnswer({question, "Looking", true});
+        if (bar) bar->change(presentScreenQuestionAnswer, {question, "Looking", true});
     }
     void startScreenQuestionThread() override { log << "new thread"; }
 
@@ -47,7 +35,7 @@ public:
     void stopSession() override
     {
         m_session.stop();
-        if (bar) bar->resetToIdleMinimized();
+        if (bar) bar->change(resetToIdleMinimized);
     }
     void setListeningActive(bool isActive, const QString& source) override
     {
@@ -61,7 +49,7 @@ public:
     void discardSessionWithoutSummary() override
     {
         m_session.discardSession();
-        if (bar) bar->resetToIdleMinimized();
+        if (bar) bar->change(resetToIdleMinimized);
     }
     void openProjectsWebPage() override { log << "web page"; }
 
@@ -69,12 +57,13 @@ public:
     bool hasStarted = true;
     bool canAsk = true;
     bool canDiscard = true;
-    Published<bool> recording{true};
-    Published<bool> microphone{true};
-    Published<bool> content{true};
-    Published<GeminiScreenAnalysisState> analysis;
-    Published<std::optional<QUuid>> thread;
-    Published<std::vector<ScreenQuestionHistoryEntry>> history;
+    CompanionState known;
+    Published<bool>& recording = known.hasScreenRecordingPermission;
+    Published<bool>& microphone = known.hasMicrophonePermission;
+    Published<bool>& content = known.hasScreenContentPermission;
+    Published<std::optional<QUuid>>& thread = known.activeScreenQuestionThreadID;
+    Published<std::vector<ScreenQuestionHistoryEntry>>& history =
+        known.screenQuestionHistoryEntries;
     QStringList log;
 
 private:

@@ -17,17 +17,9 @@ struct FakePermissions : Permissions {
 };
 
 struct FakeBarWindows : AdaptiveBarWindowManager {
-    explicit FakeBarWindows(AdaptiveBarManager& bar) : bar(bar) { }
-    void show() override { setVisible(true); }
-    void hide() override { setVisible(false); }
     void takeKeyboard() override { }
     void setOpacity(double) override { }
     Task<> fade(double, std::chrono::milliseconds, std::stop_token) override { co_return; }
-    void setVisible(bool isVisible)
-    {
-        bar.change([&](AdaptiveBarState& state) { state.position.isVisible = isVisible; });
-    }
-    AdaptiveBarManager& bar;
 };
 
 // A whole program without windows and devices, at a time that stands still. Without a service there
@@ -84,7 +76,7 @@ struct LiveCompanionStage {
             .takePicture = [this](double, std::stop_token stop) { return takePicture(stop); },
             .permissions = permissions,
             .screens = [] { return AdaptiveBarScreens{{1, QRectF(0, 0, 1920, 1080)}}; },
-            .makeBarWindows = [](auto& bar) { return std::make_unique<FakeBarWindows>(bar); },
+            .makeBarWindows = [](auto&) { return std::make_unique<FakeBarWindows>(); },
             .analytics = analytics,
             .clientContext = clientContext,
             .notifications = notifications,
@@ -153,6 +145,7 @@ private:
         runTask([&](std::stop_token stop) {
             return tokens->saveTokens(text("access_token"), text("refresh_token"), stop);
         });
+        settings.remove("areStoredSupabaseTokensVoid");
         settings.set("betaAccessUserID", fromJson<QString>(session["user"]["id"]));
         settings.set("betaAccessEmail", fromJson<QString>(session["user"]["email"]));
     }

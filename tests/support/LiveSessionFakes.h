@@ -125,13 +125,16 @@ public:
 
 class FakeDisplay : public LiveSessionDisplay {
 public:
-    void apply(const GeminiQuillfernDirective& directive) override { card = directive.titleText; }
-    void apply(const GeminiLiveTodoPlanDirective& directive) override { plan = directive.plan; }
-    void applyProgress(const GeminiLiveTodoPlan& plan) override { progress = plan; }
-    void apply(const GeminiLiveAdaptiveBarQuickActionsDirective& directive) override
+    void show(const LiveDirective& directive) override
     {
-        chips = directive.actions;
+        if (const auto* guide = std::get_if<GeminiQuillfernDirective>(&directive))
+            card = guide->titleText;
+        else if (const auto* todo = std::get_if<GeminiLiveTodoPlanDirective>(&directive))
+            plan = todo->plan;
+        else
+            chips = std::get<GeminiLiveAdaptiveBarQuickActionsDirective>(directive).actions;
     }
+    void applyProgress(const GeminiLiveTodoPlan& plan) override { progress = plan; }
     std::optional<QString> cardText() const override { return card; }
     std::optional<QString> planText() const override
     {

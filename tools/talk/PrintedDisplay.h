@@ -6,7 +6,11 @@
 // Prints what the session would show.
 class PrintedDisplay : public LiveSessionDisplay {
 public:
-    void apply(const GeminiQuillfernDirective& directive) override
+    void show(const LiveDirective& directive) override
+    {
+        std::visit([this](const auto& one) { apply(one); }, directive);
+    }
+    void apply(const GeminiQuillfernDirective& directive)
     {
         QStringList lines;
         for (const auto* text : {&directive.titleText, &directive.bodyText, &directive.linkURLText,
@@ -15,12 +19,12 @@ public:
         m_card = directive.shouldHidePanel ? std::nullopt : std::optional(lines.join('\n'));
         print("[card] " + m_card.value_or("none"));
     }
-    void apply(const GeminiLiveTodoPlanDirective& directive) override
+    void apply(const GeminiLiveTodoPlanDirective& directive)
     {
         m_plan = directive.plan ? std::optional(directive.plan->summaryText()) : std::nullopt;
         print("[plan] " + m_plan.value_or("none"));
     }
-    void apply(const GeminiLiveAdaptiveBarQuickActionsDirective& directive) override
+    void apply(const GeminiLiveAdaptiveBarQuickActionsDirective& directive)
     {
         QStringList labels;
         for (const auto& action : directive.actions)

@@ -4,24 +4,6 @@
 #include "base/Failure.h"
 #include "live/session/ToolResults.h"
 
-void TalkCompanion::setBar(AdaptiveBarManager& bar, AdaptiveBarWindowManager& windows)
-{
-    m_bar = &bar;
-    m_windows = &windows;
-    const LiveSessionState& state = m_session->state();
-    const auto tellWhoSpeaks = [this, &state](const auto&) {
-        const bool isHeard = state.isConnected() && !state.isMicrophoneMuted()
-            && state.interactionPhase() == GeminiLiveInteractionPhase::Listening
-            && (state.listeningMode() == GeminiLiveListeningMode::PushToTalk
-                || state.isUserSpeechActive());
-        m_bar->updateListeningState(isHeard);
-    };
-    m_observations = {state.status.observeLater(tellWhoSpeaks),
-        state.isMicrophoneMuted.observeLater(tellWhoSpeaks),
-        state.interactionPhase.observeLater(tellWhoSpeaks),
-        state.isUserSpeechActive.observeLater(tellWhoSpeaks)};
-}
-
 bool TalkCompanion::begin(const GeminiLiveDeepScreenAnalysisRequest& request)
 {
     m_readingForModel.start(
@@ -56,10 +38,6 @@ Task<GeminiScreenAnalysisResult> TalkCompanion::read(ScreenQuestion question, st
 Task<> TalkCompanion::answer(GeminiLiveDeepScreenAnalysisRequest request, std::stop_token stop)
 {
     const ScreenQuestion question{.text = request.analysisPromptText(), .isModelDelegated = true};
-    using enum AdaptiveBarDeepThinkingProgressKind;
-    if (m_bar)
-        m_bar->showDeepThinkingProgress(
-            ScreenAnalysis, AdaptiveBarDeepThinkingProgressPhase::ReadingSources);
     try {
         const auto result = co_await read(question, stop);
         if (m_session->screenAnalysis().finish(request.id))
@@ -69,7 +47,6 @@ Task<> TalkCompanion::answer(GeminiLiveDeepScreenAnalysisRequest request, std::s
         if (m_session->screenAnalysis().finish(request.id))
             m_session->screenAnalysis().sendStatus(failureText(error));
     }
-    if (m_bar) m_bar->clearDeepThinkingProgress(ScreenAnalysis);
 }
 
 Task<> TalkCompanion::answer(GeminiLiveDeepThinkingRequest request, std::stop_token stop)
@@ -81,10 +58,6 @@ Task<> TalkCompanion::answer(GeminiLiveDeepThinkingRequest request, std::stop_to
         .requestKind = isPlan ? ProjectPlanRequestKind::Plan : ProjectPlanRequestKind::Answer,
         .responseLanguage = m_session->settings().resolvedResponseLanguage()};
     DelegatedWork& work = m_session->deepThinking();
-    const auto kind = isPlan ? AdaptiveBarDeepThinkingProgressKind::Planning
-                             : AdaptiveBarDeepThinkingProgressKind::Reasoning;
-    if (m_bar)
-        m_bar->showDeepThinkingProgress(kind, AdaptiveBarDeepThinkingProgressPhase::Understanding);
     try {
         const auto token = co_await m_account.validAccessToken(stop);
         const auto result =
@@ -98,7 +71,6 @@ Task<> TalkCompanion::answer(GeminiLiveDeepThinkingRequest request, std::stop_to
         print("[thinking] " + failureText(error));
         if (work.finish(request.id)) work.sendStatus(failureText(error));
     }
-    if (m_bar) m_bar->clearDeepThinkingProgress(kind);
 }
 
 // Returns what the model is told.
@@ -115,62 +87,7 @@ QString TalkCompanion::apply(const ProjectPlanResult& result)
     }
     if (const auto* const plan = std::get_if<ProjectPlanWorkingPlan>(&result)) {
         m_plan = patchedItems(std::move(m_plan), plan->planPatch, QDateTime::currentDateTimeUtc());
-        m_display.apply(GeminiLiveTodoPlanDirective{.plan = visiblePlan({}, m_plan)});
+        m_display.show(GeminiLiveTodoPlanDirective{.plan = visiblePlan({}, m_plan)});
     }
     return "The plan is shown.";
-}
-
-bool TalkCompanion::canAskScreenQuestion() const
-{
-    return !std::holds_alternative<GeminiScreenAnalysisLoading>(m_screenAnalysisState());
-}
-
-void TalkCompanion::askScreenQuestion(const QString& question)
-{
-    if (!m_thread()) m_thread.set(QUuid::createUuid());
-    m_screenAnalysisState.set(GeminiScreenAnalysisLoading());
-    m_bar->presentScreenQuestionAnswer({.questionText = question.trimmed(),
-        .answerText = "Taking a closer look at the current screen.",
-        .isLoading = true});
-    m_windows->show();
-    m_readingForUser.start([this, question = question.trimmed()](
-                               std::stop_token stop) { return answer(question, stop); });
-}
-
-Task<> TalkCompanion::answer(QString question, std::stop_token stop)
-{
-    QString answerText;
-    try {
-        const auto result = co_await read({.text = question}, stop);
-        m_screenAnalysisState.set(result);
-        answerText = result.answerText;
-    } catch (const std::exception& error) {
-        answerText = failureText(error);
-        m_screenAnalysisState.set(GeminiScreenAnalysisFailure{answerText});
-    }
-    auto questions = m_questions();
-    questions.insert(questions.begin(),
-        {.id = QUuid::createUuid(),
-            .workThreadID = *m_thread(),
-            .askedAt = QDateTime::currentDateTimeUtc(),
-            .questionText = question,
-            .answerText = answerText});
-    m_questions.set(std::move(questions));
-    m_bar->presentScreenQuestionAnswer({.questionText = question, .answerText = answerText});
-}
-
-void TalkCompanion::startScreenQuestionThread()
-{
-    m_readingForUser.cancel();
-    m_screenAnalysisState.set({});
-    m_thread.set(QUuid::createUuid());
-    m_bar->clearScreenQuestionAnswerPreview();
-}
-
-void TalkCompanion::startQuickLiveMode()
-{
-    if (m_windows) m_windows->show();
-    m_session->start();
-    if (m_bar && m_bar->state().content.mode == AdaptiveBarMode::Minimized)
-        m_bar->presentSessionStartCard(std::nullopt);
 }

@@ -3,15 +3,13 @@
 #include "account/BetaAccessManager.h"
 #include "backend/GeminiScreenAnalysisClient.h"
 #include "backend/ProjectPlanClient.h"
-#include "bar/control/AdaptiveBarManager.h"
-#include "bar/control/AdaptiveBarWindowManager.h"
 #include "live/inputs/screen/ScreenSnapshotProvider.h"
+#include "live/session/LiveSessionManager.h"
 #include "projects/PlanSteps.h"
 
-// Stands in for the companion: starts and stops the session, reads the screen for the model and for
-// the user, thinks and plans for the model, and prints what came of a session. It knows no
-// projects.
-class TalkCompanion : public LiveSessionCompanion, public AdaptiveBarCompanion {
+// Stands in for the companion: reads the screen, thinks and plans for the model, and prints what
+// came of a session. It knows no projects.
+class TalkCompanion : public LiveSessionCompanion {
 public:
     TalkCompanion(BetaAccessManager& account, const Backend& backend,
         const ScreenSnapshotProvider& snapshots, LiveSessionDisplay& display)
@@ -23,9 +21,7 @@ public:
     {
     }
     void setSession(LiveSessionManager& session) { m_session = &session; }
-    void setBar(AdaptiveBarManager& bar, AdaptiveBarWindowManager& windows);
 
-    // For the live session
     std::optional<QString> userProfileText() const override { return std::nullopt; }
     std::optional<QString> workingContextText() const override { return std::nullopt; }
     SessionInstructions instructions() const override { return {}; }
@@ -39,45 +35,11 @@ public:
     }
     void onUserProfileFacts(const std::vector<UserProfileFact>&, UserProfileProvenance) override { }
 
-    // For the bar
-    bool isStarted() const override { return true; }
-    const Published<bool>& hasScreenRecordingPermission() const override { return m_isPermitted; }
-    const Published<bool>& hasMicrophonePermission() const override { return m_isPermitted; }
-    const Published<bool>& hasScreenContentPermission() const override { return m_isPermitted; }
-    const Published<GeminiScreenAnalysisState>& screenAnalysisState() const override
-    {
-        return m_screenAnalysisState;
-    }
-    const Published<std::optional<QUuid>>& activeScreenQuestionThreadID() const override
-    {
-        return m_thread;
-    }
-    const Published<std::vector<ScreenQuestionHistoryEntry>>&
-    screenQuestionHistoryEntries() const override
-    {
-        return m_questions;
-    }
-    bool canAskScreenQuestion() const override;
-    void askScreenQuestion(const QString& question) override;
-    void startScreenQuestionThread() override;
-    void startLiveMode() override { startQuickLiveMode(); }
-    void startQuickLiveMode() override;
-    void stopSession() override { m_session->stop(); }
-    void setListeningActive(bool isActive, const QString&) override
-    {
-        m_session->setLivePaused(!isActive);
-    }
-    void keepDisposableProject() override { }
-    bool canDiscardSessionWithoutSummary() const override { return true; }
-    void discardSessionWithoutSummary() override { m_session->discardSession(); }
-    void openProjectsWebPage() override { }
-
 private:
     Task<GeminiScreenAnalysisResult> read(ScreenQuestion question, std::stop_token stop);
     Task<> answer(GeminiLiveDeepScreenAnalysisRequest request, std::stop_token stop);
     Task<> answer(GeminiLiveDeepThinkingRequest request, std::stop_token stop);
     QString apply(const ProjectPlanResult& result);
-    Task<> answer(QString question, std::stop_token stop);
 
     BetaAccessManager& m_account;
     const GeminiScreenAnalysisClient m_screenAnalysis;
@@ -86,15 +48,6 @@ private:
     LiveSessionDisplay& m_display;
     PlanItems m_plan; // that was drawn up
     LiveSessionManager* m_session = nullptr;
-    AdaptiveBarManager* m_bar = nullptr; // both where the bar shows the session
-    AdaptiveBarWindowManager* m_windows = nullptr;
-
-    PublishedBy<TalkCompanion, bool> m_isPermitted{true};
-    PublishedBy<TalkCompanion, GeminiScreenAnalysisState> m_screenAnalysisState;
-    PublishedBy<TalkCompanion, std::optional<QUuid>> m_thread;
-    PublishedBy<TalkCompanion, std::vector<ScreenQuestionHistoryEntry>> m_questions;
-    std::vector<Observation> m_observations;
     TaskSlot m_readingForModel;
-    TaskSlot m_readingForUser;
     TaskSlot m_thinkingForModel;
 };

@@ -1,6 +1,6 @@
 #include "PrintedDisplay.h"
 #include "SoundFileEngine.h"
-#include "TalkBar.h"
+#include "TalkCompanion.h"
 #include "TypedLines.h"
 
 #include "account/BetaAccessManager.h"
@@ -63,10 +63,8 @@ int main(int argc, char** argv)
     const QCommandLineOption sound(
         "sound", "Speak this WAV file instead of the microphone.", "file");
     const QCommandLineOption noScreen("no-screen", "Show the model no screen.");
-    const QCommandLineOption bar(
-        "bar", "Show the session in the adaptive bar, and start it there.");
     const QCommandLineOption overlays("overlays", "Show the session in overlays.");
-    parser.addOptions({provider, pushToTalk, sound, noScreen, bar, overlays});
+    parser.addOptions({provider, pushToTalk, sound, noScreen, overlays});
     parser.process(application);
 
     const auto environment = QProcessEnvironment::systemEnvironment();
@@ -115,14 +113,11 @@ int main(int argc, char** argv)
     NoScreen hiddenScreen;
     const ScreenSnapshotProvider snapshots(visibility, installed, clock);
     PrintedDisplay printedDisplay;
-    BarDisplay barDisplay;
     const QuillfernAppearanceSettings appearance(stored);
     WebPanelEngine pages(PAGES, openInBrowser);
     std::optional<LiveOverlays> shownOverlays;
     if (parser.isSet(overlays)) shownOverlays.emplace(pages, appearance, clock);
-    const bool hasBar = parser.isSet(bar);
     LiveSessionDisplay* display = &printedDisplay;
-    if (hasBar) display = &barDisplay;
     if (shownOverlays) display = &*shownOverlays;
     TalkCompanion companion(account, backend, snapshots, *display);
 
@@ -177,25 +172,12 @@ int main(int argc, char** argv)
 
     if (const auto chosen = valueNamed<QuillfernLiveProvider>(parser.value(provider));
         chosen && chosen != state.liveProvider()) {
-        session.settings().setCanSelectOpenAIRealtimeProvider(true);
+        session.settings().setCanSelectProvider(true);
         session.settings().selectLiveProvider(*chosen);
     }
 
     if (shownOverlays) shownOverlays->follow(state);
-    std::optional<TalkBar> shownBar;
-    if (hasBar)
-        shownBar.emplace(TalkBar::Services{.session = session,
-            .companion = companion,
-            .display = barDisplay,
-            .engine = pages,
-            .appearance = appearance,
-            .challenges = challenges,
-            .analytics = analytics,
-            .notifications = notifications,
-            .settings = stored,
-            .clock = clock});
-    else
-        session.start();
+    session.start();
     print(help);
 
     const auto obey = [&](const QString& line) {

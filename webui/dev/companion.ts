@@ -57,6 +57,10 @@ const home: Made = {
         showsDeveloperFacingItems: false,
         appVersionText: "1.4.0 (212)",
         canSelectProvider: false,
+        liveProviders: [
+            { value: "gemini", label: "Gemini Live" },
+            { value: "openai_realtime", label: "GPT Realtime" },
+        ],
         canSelectLanguage: true,
         selectedGeminiLiveVoiceName: "Charon",
         geminiLiveVoiceNames: ["Charon", "Gacrux"],

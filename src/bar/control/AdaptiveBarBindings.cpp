@@ -84,6 +84,7 @@ void AdaptiveBarBindings::mirror(
 void AdaptiveBarBindings::followLiveSession(const LiveSessionState& session)
 {
     using Live = AdaptiveBarLiveControlModel;
+    const CompanionState& companion = m_sources.companion.state();
     const auto refreshPrompt = [this](AdaptiveBarState& state, const auto&) {
         refreshTextPromptAvailability(state, screenQuestions());
     };
@@ -104,18 +105,16 @@ void AdaptiveBarBindings::followLiveSession(const LiveSessionState& session)
         applyLiveStatus(state, status, screenQuestions());
     });
     follow<bool>(session.hasCurrentScreenAnalysisFrame, refreshPrompt);
-    follow<GeminiScreenAnalysisState>(m_sources.companion.screenAnalysisState(), refreshPrompt);
+    follow<GeminiScreenAnalysisState>(companion.screenAnalysisState, refreshPrompt);
     follow<GeminiLiveSessionSummaryState>(session.sessionSummaryState, applySummaryState);
     follow<std::optional<GeminiLiveSessionSummary>>(
         session.latestSessionSummary, applyLatestSummary);
 
-    const AdaptiveBarCompanion& companion = m_sources.companion;
-    for (const Published<bool>* permission : {&companion.hasScreenRecordingPermission(),
-             &companion.hasMicrophonePermission(), &companion.hasScreenContentPermission()})
+    for (const auto* permission : {&companion.hasScreenRecordingPermission,
+             &companion.hasMicrophonePermission, &companion.hasScreenContentPermission})
         follow<bool>(*permission, [this, &companion](AdaptiveBarState& state, bool) {
-            state.liveControl.canStartLiveSession = companion.hasScreenRecordingPermission()()
-                && companion.hasMicrophonePermission()()
-                && companion.hasScreenContentPermission()();
+            state.liveControl.canStartLiveSession = companion.hasScreenRecordingPermission()
+                && companion.hasMicrophonePermission() && companion.hasScreenContentPermission();
             refreshTextPromptAvailability(state, screenQuestions());
         });
 }
@@ -123,25 +122,24 @@ void AdaptiveBarBindings::followLiveSession(const LiveSessionState& session)
 // Read at once: an answer and its place in the thread arrive together.
 void AdaptiveBarBindings::followScreenQuestions()
 {
-    const auto refresh = [this](const auto&) {
-        const AdaptiveBarCompanion& companion = m_sources.companion;
+    const CompanionState& companion = m_sources.companion.state();
+    const auto refresh = [this, &companion](const auto&) {
         std::vector<ScreenQuestionHistoryEntry> thread;
-        for (const auto& entry : companion.screenQuestionHistoryEntries()())
-            if (entry.workThreadID == companion.activeScreenQuestionThreadID()())
+        for (const auto& entry : companion.screenQuestionHistoryEntries())
+            if (entry.workThreadID == companion.activeScreenQuestionThreadID())
                 thread.push_back(entry);
         std::ranges::stable_sort(thread, {}, &ScreenQuestionHistoryEntry::askedAt);
         m_change([&](AdaptiveBarState& state) { state.screenQuestionThread = std::move(thread); });
     };
-    const AdaptiveBarCompanion& companion = m_sources.companion;
-    m_observations.push_back(companion.activeScreenQuestionThreadID().observe(refresh));
-    m_observations.push_back(companion.screenQuestionHistoryEntries().observeChanges(refresh));
+    m_observations.push_back(companion.activeScreenQuestionThreadID.observe(refresh));
+    m_observations.push_back(companion.screenQuestionHistoryEntries.observeChanges(refresh));
 }
 
 ScreenQuestionAvailability AdaptiveBarBindings::screenQuestions() const
 {
     return {.canAsk = m_sources.companion.canAskScreenQuestion(),
         .isLoading = std::holds_alternative<GeminiScreenAnalysisLoading>(
-            m_sources.companion.screenAnalysisState()())};
+            m_sources.companion.state().screenAnalysisState())};
 }
 
 AdaptiveBarSessionTranscript AdaptiveBarBindings::cleaned(const LiveSessionTranscript& transcript)

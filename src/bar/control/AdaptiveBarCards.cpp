@@ -49,16 +49,6 @@ void resetPlan(AdaptiveBarState& state)
     state.content.unreadSurfaceTabs.erase(AdaptiveBarSurfaceTab::Plan);
 }
 
-void hidePlan(AdaptiveBarState& state)
-{
-    resetPlan(state);
-    selectCurrentSurface(state);
-    if (state.content.card.source != Source::PlanTask) return;
-    setCard(state, {});
-    state.content.mode = Mode::Minimized;
-    selectCurrentSurface(state);
-}
-
 bool mayPlanReplaceCard(const AdaptiveBarRichCard& card)
 {
     return card.source ? card.source == Source::PlanTask || card.source == Source::SessionStart
@@ -144,6 +134,16 @@ void applyTodoPlanDirective(
     state.content.mode = Mode::RichCard;
     reveal(state);
     selectSurface(state, Kind::Plan, selection);
+}
+
+void hidePlan(AdaptiveBarState& state)
+{
+    resetPlan(state);
+    selectCurrentSurface(state);
+    if (state.content.card.source != Source::PlanTask) return;
+    setCard(state, {});
+    state.content.mode = Mode::Minimized;
+    selectCurrentSurface(state);
 }
 
 void followPlan(AdaptiveBarState& state, const std::optional<GeminiLiveTodoPlan>& plan)
@@ -308,6 +308,13 @@ void updateDeepThinkingProgress(
     if (!state.content.deepThinkingProgress) return showDeepThinkingProgress(state, progress);
     state.content.deepThinkingProgress = progress;
     reveal(state);
+}
+
+void clearDeepThinkingProgress(
+    AdaptiveBarState& state, std::optional<AdaptiveBarDeepThinkingProgressKind> kind)
+{
+    auto& progress = state.content.deepThinkingProgress;
+    if (progress && (!kind || progress->kind == kind)) progress = std::nullopt;
 }
 
 void resetBarContent(AdaptiveBarState& state)

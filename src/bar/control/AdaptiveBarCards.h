@@ -14,6 +14,7 @@ enum class PlanOrigin { Live, RestoredForResume };
 // card or an answer.
 void applyTodoPlanDirective(AdaptiveBarState& state, const GeminiLiveTodoPlanDirective& directive,
     PlanOrigin origin = PlanOrigin::Live);
+void hidePlan(AdaptiveBarState& state);
 // Keeps up with the plan of the project at work. A finished one doesn't show itself anew.
 void followPlan(AdaptiveBarState& state, const std::optional<GeminiLiveTodoPlan>& plan);
 // The active task, or the one that should be next.
@@ -46,6 +47,9 @@ void showDeepThinkingProgress(
     AdaptiveBarState& state, const AdaptiveBarDeepThinkingProgress& progress);
 void updateDeepThinkingProgress(
     AdaptiveBarState& state, const AdaptiveBarDeepThinkingProgress& progress);
+// Without a kind, whatever it is.
+void clearDeepThinkingProgress(
+    AdaptiveBarState& state, std::optional<AdaptiveBarDeepThinkingProgressKind> kind);
 
 // Empties the bar; its mode and the live session's status stay.
 void resetBarContent(AdaptiveBarState& state);

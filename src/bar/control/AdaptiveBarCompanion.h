@@ -1,8 +1,6 @@
 #pragma once
 
-#include "backend/GeminiScreenAnalysis.h"
-#include "base/Published.h"
-#include "memory/ScreenQuestionHistoryEntry.h"
+#include "CompanionState.h"
 
 // What the bar asks of the companion.
 class AdaptiveBarCompanion {
@@ -12,15 +10,9 @@ public:
     // From sign-in to sign-out. Before and afterwards the bar doesn't show itself.
     virtual bool isStarted() const = 0;
 
-    virtual const Published<bool>& hasScreenRecordingPermission() const = 0;
-    virtual const Published<bool>& hasMicrophonePermission() const = 0;
-    virtual const Published<bool>& hasScreenContentPermission() const = 0;
+    virtual const CompanionState& state() const = 0;
 
     // Questions about the screen
-    virtual const Published<GeminiScreenAnalysisState>& screenAnalysisState() const = 0;
-    virtual const Published<std::optional<QUuid>>& activeScreenQuestionThreadID() const = 0;
-    virtual const Published<std::vector<ScreenQuestionHistoryEntry>>&
-    screenQuestionHistoryEntries() const = 0;
     virtual bool canAskScreenQuestion() const = 0;
     virtual void askScreenQuestion(const QString& question) = 0;
     virtual void startScreenQuestionThread() = 0;

@@ -1,8 +1,6 @@
 #include "AdaptiveBarManager.h"
 
 #include "AdaptiveBarAnswers.h"
-#include "AdaptiveBarQuickActions.h"
-#include "AdaptiveBarSurfaces.h"
 #include "base/Text.h"
 
 using namespace std::chrono_literals;
@@ -19,7 +17,7 @@ QString analyticsName(AdaptiveBarTextPromptMode mode)
 AdaptiveBarManager::AdaptiveBarManager(Services services)
     : m_services(std::move(services))
     , m_pinEnd(m_services.clock, [this] { change(endRichCardPin); })
-    , m_progressEnd(m_services.clock, [this] { clearDeepThinkingProgress(); })
+    , m_progressEnd(m_services.clock, [this] { change(clearDeepThinkingProgress, std::nullopt); })
     , m_bindings({.companion = m_services.companion,
                      .liveSession = m_services.liveSession.state(),
                      .holdShortcut = m_services.holdShortcut,
@@ -47,45 +45,16 @@ void AdaptiveBarManager::record(const QString& actionType, const QString& action
     m_services.analytics.captureAdaptiveBarActionClicked(actionType, actionID, "adaptive_bar");
 }
 
-// The live model and the companion
-
-void AdaptiveBarManager::applyGuideDirective(const GeminiQuillfernDirective& directive)
-{
-    change([&](AdaptiveBarState& state) { ::applyGuideDirective(state, directive); });
-}
-
-void AdaptiveBarManager::applyTodoPlanDirective(
-    const GeminiLiveTodoPlanDirective& directive, PlanOrigin origin)
-{
-    change([&](AdaptiveBarState& state) { ::applyTodoPlanDirective(state, directive, origin); });
-}
+// The companion
 
 void AdaptiveBarManager::presentPlan()
 {
     const auto& plan = m_services.atWork.plan();
-    applyTodoPlanDirective({.plan = plan, .shouldHidePlan = !plan});
-}
-
-void AdaptiveBarManager::applyQuickActions(
-    const GeminiLiveAdaptiveBarQuickActionsDirective& directive)
-{
-    change([&](AdaptiveBarState& state) { ::applyQuickActions(state, directive); });
-}
-
-void AdaptiveBarManager::presentSessionStartCard(const std::optional<QuillfernProject>& project)
-{
-    change([&](AdaptiveBarState& state) { ::presentSessionStartCard(state, project); });
-}
-
-void AdaptiveBarManager::presentScreenQuestionAnswer(
-    const AdaptiveBarScreenQuestionAnswerPreview& answer)
-{
-    change([&](AdaptiveBarState& state) { ::presentScreenQuestionAnswer(state, answer); });
-}
-
-void AdaptiveBarManager::clearScreenQuestionAnswerPreview()
-{
-    change(::clearScreenQuestionAnswerPreview);
+    if (!plan) return change(hidePlan);
+    change([&](AdaptiveBarState& state) {
+        applyTodoPlanDirective(state, {.plan = plan});
+        reveal(state);
+    });
 }
 
 void AdaptiveBarManager::pinRichCard(std::chrono::milliseconds duration)
@@ -98,7 +67,7 @@ void AdaptiveBarManager::showDeepThinkingProgress(AdaptiveBarDeepThinkingProgres
     AdaptiveBarDeepThinkingProgressPhase phase, std::optional<qint64> sourceCount)
 {
     const auto progress = AdaptiveBarDeepThinkingProgress::of(kind, phase, sourceCount);
-    change([&](AdaptiveBarState& state) { ::showDeepThinkingProgress(state, progress); });
+    change(::showDeepThinkingProgress, progress);
     followProgress();
 }
 
@@ -106,7 +75,7 @@ void AdaptiveBarManager::updateDeepThinkingProgressPhase(AdaptiveBarDeepThinking
     AdaptiveBarDeepThinkingProgressPhase phase, std::optional<qint64> sourceCount)
 {
     const auto progress = AdaptiveBarDeepThinkingProgress::of(kind, phase, sourceCount);
-    change([&](AdaptiveBarState& state) { updateDeepThinkingProgress(state, progress); });
+    change(updateDeepThinkingProgress, progress);
     followProgress();
 }
 
@@ -120,49 +89,14 @@ void AdaptiveBarManager::followProgress()
         m_progressEnd.cancel();
 }
 
-void AdaptiveBarManager::clearDeepThinkingProgress(
-    std::optional<AdaptiveBarDeepThinkingProgressKind> kind)
-{
-    change([&](AdaptiveBarState& state) {
-        auto& progress = state.content.deepThinkingProgress;
-        if (progress && (!kind || progress->kind == kind)) progress = std::nullopt;
-    });
-}
-
-void AdaptiveBarManager::updateListeningState(bool isListening)
-{
-    change([&](AdaptiveBarState& state) { ::updateListeningState(state, isListening); });
-}
-
-void AdaptiveBarManager::showMinimizedBar() { change(::showMinimizedBar); }
-
-void AdaptiveBarManager::resetToIdleMinimized() { change(::resetToIdleMinimized); }
-
-void AdaptiveBarManager::resetBarContent() { change(::resetBarContent); }
-
-// The place of the bar
-
-void AdaptiveBarManager::centerOnScreen(
-    const std::optional<AdaptiveBarScreen>& screen, Movement movement)
-{
-    change([&](AdaptiveBarState& state) { ::centerOnScreen(state, screen, movement); });
-}
-
 void AdaptiveBarManager::updatePositionFromWindowFrame(
     QPointF place, const AdaptiveBarScreen& screen)
 {
-    change([&](AdaptiveBarState& state) { ::updatePositionFromWindowFrame(state, place, screen); });
-    persistBarPosition();
-}
-
-void AdaptiveBarManager::persistBarPosition()
-{
-    ::persistBarPosition(state().position, m_services.settings);
+    change(::updatePositionFromWindowFrame, place, screen);
+    persistBarPosition(state().position, m_services.settings);
 }
 
 // Modes, tabs and transcripts
-
-void AdaptiveBarManager::expand() { change(::expand); }
 
 void AdaptiveBarManager::minimize()
 {
@@ -176,9 +110,9 @@ void AdaptiveBarManager::minimize()
 void AdaptiveBarManager::toggleExpandOrMinimize()
 {
     if (isCollapsedMinimizedBar(state()))
-        setMinimizedTextCollapsed(false);
+        change(setMinimizedTextCollapsed, false);
     else if (state().content.mode == AdaptiveBarMode::Minimized)
-        expand();
+        change(expand);
     else
         minimize();
 }
@@ -194,14 +128,9 @@ void AdaptiveBarManager::closeFromSideControl()
     });
 }
 
-void AdaptiveBarManager::setMinimizedTextCollapsed(bool isCollapsed)
-{
-    change([&](AdaptiveBarState& state) { ::setMinimizedTextCollapsed(state, isCollapsed); });
-}
-
 void AdaptiveBarManager::selectSurfaceFromPage(AdaptiveBarSurfaceTab tab)
 {
-    change([&](AdaptiveBarState& state) { selectSurfaceByUser(state, tab); });
+    change(selectSurfaceByUser, tab);
     record("surface", nameOf(tab));
 }
 
@@ -214,15 +143,6 @@ void AdaptiveBarManager::returnToPlanFromPage()
         returnToPlan(state);
     });
 }
-
-void AdaptiveBarManager::showStep(qint64 index)
-{
-    change([&](AdaptiveBarState& state) { ::showStep(state, index); });
-}
-
-void AdaptiveBarManager::showNextStep() { change(::showNextStep); }
-
-void AdaptiveBarManager::showPreviousStep() { change(::showPreviousStep); }
 
 void AdaptiveBarManager::showNextTask() { navigatePlan(::showNextTask, "next_task"); }
 
@@ -248,16 +168,11 @@ void AdaptiveBarManager::toggleStepsExpanded()
     record("plan_view", state().plan.isStepsExpanded ? "expand_steps" : "collapse_steps");
 }
 
-void AdaptiveBarManager::setTranscriptExpanded(bool isExpanded)
-{
-    change([&](AdaptiveBarState& state) { ::setTranscriptExpanded(state, isExpanded); });
-}
-
 void AdaptiveBarManager::toggleTranscriptExpanded()
 {
     if (!canExpandTranscript(state())) return;
     const bool isExpanded = !state().content.isTranscriptExpanded;
-    setTranscriptExpanded(isExpanded);
+    change(setTranscriptExpanded, isExpanded);
     record("transcript", isExpanded ? "expand" : "collapse");
 }
 
@@ -279,7 +194,7 @@ void AdaptiveBarManager::performQuickAction(GeminiLiveAdaptiveBarQuickActionID i
     const auto action = std::ranges::find(actions, id, &GeminiLiveAdaptiveBarQuickAction::id);
     if (action == actions.end()) return;
     record("quick_action", nameOf(id));
-    change([&](AdaptiveBarState& state) { beginQuickAction(state, *action); });
+    change(beginQuickAction, *action);
     if (!m_services.liveSession.requests().sendAdaptiveBarQuickAction(id, action->labelText))
         change(cancelQuickAction);
 }
@@ -311,11 +226,6 @@ void AdaptiveBarManager::recordMessage(const QString& text, AdaptiveBarTextPromp
         {{"source", "adaptive_bar"}, {"mode", toJson(analyticsName(mode))},
             {"character_count", characterCount(normalizedQuestion(text))},
             {"session_active", state().liveControl.isConnected()}});
-}
-
-void AdaptiveBarManager::setTextPromptLineCount(qint64 count)
-{
-    change([&](AdaptiveBarState& state) { state.content.textPromptLineCount = count < 2 ? 1 : 2; });
 }
 
 void AdaptiveBarManager::toggleTextPromptMode()
@@ -468,10 +378,3 @@ void AdaptiveBarManager::discardLiveSessionWithoutSummary()
     });
     m_services.companion.discardSessionWithoutSummary();
 }
-
-void AdaptiveBarManager::cancelEndLiveSessionConfirmation()
-{
-    change(::cancelEndLiveSessionConfirmation);
-}
-
-void AdaptiveBarManager::dismissSessionSummary() { change(::dismissSessionSummary); }

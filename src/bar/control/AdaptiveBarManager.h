@@ -3,6 +3,8 @@
 #include "AdaptiveBarBindings.h"
 #include "AdaptiveBarCards.h"
 #include "AdaptiveBarPlacement.h"
+#include "AdaptiveBarQuickActions.h"
+#include "AdaptiveBarSurfaces.h"
 #include "analytics/QuillfernAnalytics.h"
 #include "app/Notifications.h"
 #include "base/DelayedAction.h"
@@ -10,8 +12,8 @@
 #include "live/values/GeminiQuillfernDirective.h"
 
 // The bar's controller. It keeps the state, follows what the rest of the program publishes, and
-// does what the user, the live model and the companion ask of the bar. What that does to the state
-// is written down in the rules beside this file, what the bar shows in AdaptiveBarAnswers.
+// does what takes more than a change of the state. What only changes the state is a rule in the
+// files beside this one, for change(); what the bar shows is in AdaptiveBarAnswers.
 class AdaptiveBarManager {
 public:
     struct Services {
@@ -32,61 +34,45 @@ public:
     // Announced once after each operation that changed something.
     PublishedBy<AdaptiveBarManager, AdaptiveBarState> state;
 
-    // For callers that write single fields, or combine rules. The edit must not call the manager.
+    // The edit must not call the manager.
     void change(const std::function<void(AdaptiveBarState&)>& edit);
+    // By one rule: change(setMinimizedTextCollapsed, true)
+    template <typename... Values>
+    void change(
+        void (*rule)(AdaptiveBarState&, Values...), const std::type_identity_t<Values>&... values)
+    {
+        change([&](AdaptiveBarState& state) { rule(state, values...); });
+    }
 
     AdaptiveBarCompanion& companion() const { return m_services.companion; }
     LiveSessionManager& liveSession() const { return m_services.liveSession; }
 
-    // What the live model asks for
-    void applyGuideDirective(const GeminiQuillfernDirective& directive);
-    void applyTodoPlanDirective(
-        const GeminiLiveTodoPlanDirective& directive, PlanOrigin origin = PlanOrigin::Live);
+    // What the companion shows
+
     // That of the project at work. The bar follows its changes by itself, but quietly.
     void presentPlan();
-    void applyQuickActions(const GeminiLiveAdaptiveBarQuickActionsDirective& directive);
-
-    // What the companion shows
-    void presentSessionStartCard(const std::optional<QuillfernProject>& project);
-    void presentScreenQuestionAnswer(const AdaptiveBarScreenQuestionAnswerPreview& answer);
-    void clearScreenQuestionAnswerPreview();
     // Until then the model's cards don't replace this one.
     void pinRichCard(std::chrono::milliseconds duration);
     void showDeepThinkingProgress(AdaptiveBarDeepThinkingProgressKind kind,
         AdaptiveBarDeepThinkingProgressPhase phase, std::optional<qint64> sourceCount = {});
     void updateDeepThinkingProgressPhase(AdaptiveBarDeepThinkingProgressKind kind,
         AdaptiveBarDeepThinkingProgressPhase phase, std::optional<qint64> sourceCount = {});
-    // Without a kind, whatever it is.
-    void clearDeepThinkingProgress(std::optional<AdaptiveBarDeepThinkingProgressKind> kind = {});
-    void updateListeningState(bool isListening);
-    void showMinimizedBar();
-    void resetToIdleMinimized();
-    void resetBarContent();
 
-    // The place of the bar
-    void centerOnScreen(const std::optional<AdaptiveBarScreen>& screen, Movement movement);
     // The user has moved the bar. Also stores the place.
     void updatePositionFromWindowFrame(QPointF place, const AdaptiveBarScreen& screen);
-    void persistBarPosition();
 
     // The user's clicks
-    void expand();
     void minimize();
     void toggleExpandOrMinimize();
     void closeFromSideControl();
-    void setMinimizedTextCollapsed(bool isCollapsed);
     void selectSurfaceFromPage(AdaptiveBarSurfaceTab tab);
     void returnToPlanFromPage();
 
-    void showStep(qint64 index);
-    void showNextStep();
-    void showPreviousStep();
     void showNextTask();
     void showPreviousTask();
     void jumpToTask(qint64 index);
     void toggleStepsExpanded();
 
-    void setTranscriptExpanded(bool isExpanded);
     void toggleTranscriptExpanded();
     void toggleScreenQuestionTranscript();
 
@@ -94,7 +80,6 @@ public:
     void performQuickAction(GeminiLiveAdaptiveBarQuickActionID id);
     // Whether the message was taken: the page then empties its field.
     bool sendComposerMessage(const QString& text);
-    void setTextPromptLineCount(qint64 count);
     void toggleTextPromptMode();
     void toggleMinimizedTextPrompt();
 
@@ -108,8 +93,6 @@ public:
 
     void summarizeAndEndLiveSession();
     void discardLiveSessionWithoutSummary();
-    void cancelEndLiveSessionConfirmation();
-    void dismissSessionSummary();
 
 private:
     using Edit = std::function<void(AdaptiveBarState&)>;

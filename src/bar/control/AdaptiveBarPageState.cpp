@@ -10,21 +10,6 @@ using Tab = AdaptiveBarSurfaceTab;
 
 namespace {
 
-const char* summaryStateName(Summary::Phase phase)
-{
-    switch (phase) {
-    case Summary::Idle:
-        return "idle";
-    case Summary::Summarizing:
-        return "summarizing";
-    case Summary::Available:
-        return "available";
-    case Summary::Failed:
-        return "failed";
-    }
-    return "";
-}
-
 Json entryJson(const GeminiLiveTranscriptEntry& entry)
 {
     Json json = toJson(entry);
@@ -215,7 +200,7 @@ Json sessionJson(const AdaptiveBarLiveControlModel& live, bool canDiscardWithout
 {
     const Summary& summary = live.sessionSummaryState;
     return {{"idleWarningRemainingSeconds", toJson(live.idleAutoEndWarningRemainingSeconds)},
-        {"summaryState", summaryStateName(summary.phase)},
+        {"summaryState", toJson(summary.phase)},
         {"summaryErrorMessage",
             summary.phase == Summary::Failed ? toJson(summary.message) : Json()},
         {"summary", summaryJson(live.latestSessionSummary)},

@@ -1,6 +1,7 @@
 #include "AdaptiveBarQuickActions.h"
 
 #include "AdaptiveBarAnswers.h"
+#include "AdaptiveBarSurfaces.h"
 
 void applyQuickActions(
     AdaptiveBarState& state, const GeminiLiveAdaptiveBarQuickActionsDirective& directive)
@@ -12,6 +13,7 @@ void applyQuickActions(
         && state.position.isVisible && state.content.mode == AdaptiveBarMode::Minimized
         && expansionModeForMinimizedBar(state) == AdaptiveBarMode::RichCard)
         state.content.mode = AdaptiveBarMode::RichCard;
+    if (!directive.actions.empty()) reveal(state);
 }
 
 void beginQuickAction(AdaptiveBarState& state, const GeminiLiveAdaptiveBarQuickAction& action)

@@ -91,6 +91,11 @@ void closeMinimizedExtras(AdaptiveBarState& state)
     state.liveControl.isLiveStartChooserPresented = false;
 }
 
+void setTextPromptLineCount(AdaptiveBarState& state, qint64 count)
+{
+    state.content.textPromptLineCount = count < 2 ? 1 : 2;
+}
+
 void showStep(AdaptiveBarState& state, qint64 index)
 {
     AdaptiveBarContentModel& content = state.content;

@@ -22,6 +22,8 @@ void showMinimizedBar(AdaptiveBarState& state);
 void setMinimizedTextCollapsed(AdaptiveBarState& state, bool isCollapsed);
 // The field for a typed question and the ways to start a session.
 void closeMinimizedExtras(AdaptiveBarState& state);
+// The field for typing has one line or two.
+void setTextPromptLineCount(AdaptiveBarState& state, qint64 count);
 
 // An index outside the steps shows the first or the last.
 void showStep(AdaptiveBarState& state, qint64 index);

@@ -1,7 +1,7 @@
 #include "AdaptiveBarMenuWebContentController.h"
 
-#include "AdaptiveBarPayload.h"
 #include "bar/control/AdaptiveBarPageState.h"
+#include "webpanel/PageRequests.h"
 
 AdaptiveBarMenuWebContentController::AdaptiveBarMenuWebContentController(
     AdaptiveBarManager& manager, const QuillfernAppearanceSettings& appearance, Clock& clock)
@@ -16,13 +16,14 @@ AdaptiveBarMenuWebContentController::AdaptiveBarMenuWebContentController(
     };
     m_page.on("resize", [](const Json&) { });
     m_page.on("selectSurface", [this, &manager](const Json& payload) {
-        const auto tab = namedValue<AdaptiveBarSurfaceTab>(payload, "surface");
+        const auto tab = namedValueIn<AdaptiveBarSurfaceTab>(payload, "surface");
         if (!tab) return;
         manager.selectSurfaceFromPage(*tab);
         m_page.sendNow();
     });
     m_page.on("setListeningActive", [this, &manager](const Json& payload) {
-        setListeningActive(manager, payload);
+        manager.companion().setListeningActive(
+            flagIn(payload, "isActive").value_or(false), "adaptive_bar");
         m_page.sendNow();
     });
     m_page.on("toggleLiveSession", [this, &manager](const Json&) {

@@ -1,8 +1,7 @@
 #include "AdaptiveBarWebContentController.h"
 
-#include "AdaptiveBarPayload.h"
 #include "bar/control/AdaptiveBarPageState.h"
-#include "webpanel/TextActions.h"
+#include "webpanel/PageRequests.h"
 
 static Json lookOf(const AdaptiveBarState& state)
 {
@@ -55,43 +54,49 @@ void AdaptiveBarWebContentController::on(
     on(type, [this, operation](const Json&) { (m_manager.*operation)(); });
 }
 
+void AdaptiveBarWebContentController::on(const QString& type, void (*rule)(AdaptiveBarState&))
+{
+    on(type, [this, rule](const Json&) { m_manager.change(rule); });
+}
+
 void AdaptiveBarWebContentController::answerSurfaceActions()
 {
     using Manager = AdaptiveBarManager;
-    on("expand", &Manager::expand);
+    on("expand", expand);
     on("minimize", &Manager::minimize);
     on("closeOverlay", &Manager::closeFromSideControl);
     on("setMinimizedTextCollapsed", [this](const Json& payload) {
-        m_manager.setMinimizedTextCollapsed(exactFlag(payload, "isCollapsed").value_or(false));
+        m_manager.change(
+            setMinimizedTextCollapsed, flagIn(payload, "isCollapsed").value_or(false));
     });
     on("selectSurface", [this](const Json& payload) {
-        if (const auto tab = namedValue<AdaptiveBarSurfaceTab>(payload, "surface"))
+        if (const auto tab = namedValueIn<AdaptiveBarSurfaceTab>(payload, "surface"))
             m_manager.selectSurfaceFromPage(*tab);
     });
 
-    on("previousStep", &Manager::showPreviousStep);
-    on("nextStep", &Manager::showNextStep);
+    on("previousStep", showPreviousStep);
+    on("nextStep", showNextStep);
     on("jumpToStep", [this](const Json& payload) {
-        if (const auto index = wholeNumber(payload, "index")) m_manager.showStep(*index);
+        if (const auto index = wholeNumberIn(payload, "index")) m_manager.change(showStep, *index);
     });
     on("previousTask", &Manager::showPreviousTask);
     on("nextTask", &Manager::showNextTask);
     on("jumpToTask", [this](const Json& payload) {
-        if (const auto index = wholeNumber(payload, "index")) m_manager.jumpToTask(*index);
+        if (const auto index = wholeNumberIn(payload, "index")) m_manager.jumpToTask(*index);
     });
     on("togglePlanExpanded", &Manager::toggleStepsExpanded);
     on("returnToPlan", &Manager::returnToPlanFromPage);
     on("performPlanTaskAction", [](const Json&) { }); // no task offers one yet
 
     on("setTranscriptExpanded", [this](const Json& payload) {
-        m_manager.setTranscriptExpanded(exactFlag(payload, "isExpanded").value_or(true));
+        m_manager.change(setTranscriptExpanded, flagIn(payload, "isExpanded").value_or(true));
     });
     on("toggleTranscriptExpanded", &Manager::toggleTranscriptExpanded);
     on("toggleScreenQuestionTranscript", &Manager::toggleScreenQuestionTranscript);
     on("startNewScreenQuestionThread",
         [this](const Json&) { m_manager.companion().startScreenQuestionThread(); });
     on("performQuickAction", [this](const Json& payload) {
-        if (const auto id = namedValue<GeminiLiveAdaptiveBarQuickActionID>(payload, "id"))
+        if (const auto id = namedValueIn<GeminiLiveAdaptiveBarQuickActionID>(payload, "id"))
             m_manager.performQuickAction(*id);
     });
 }
@@ -100,14 +105,14 @@ void AdaptiveBarWebContentController::answerPromptActions()
 {
     m_page.onRequest("sendPrompt", [this](const Json& payload, const WebPanelCompletion& done) {
         const bool isAccepted =
-            m_manager.sendComposerMessage(textValue(payload, {"text"}).value_or(QString()));
-        m_manager.setTextPromptLineCount(1);
+            m_manager.sendComposerMessage(textIn(payload, "text").value_or(QString()));
+        m_manager.change(setTextPromptLineCount, 1);
         m_page.sendNow();
         done.succeed({{"accepted", isAccepted}});
     });
     on("setTextPromptLineCount", [this](const Json& payload) {
-        if (const auto count = wholeNumber(payload, "lineCount"))
-            m_manager.setTextPromptLineCount(*count);
+        if (const auto count = wholeNumberIn(payload, "lineCount"))
+            m_manager.change(setTextPromptLineCount, *count);
     });
     on("toggleTextPromptMode", &AdaptiveBarManager::toggleTextPromptMode);
     on("toggleMinimizedTextPrompt", &AdaptiveBarManager::toggleMinimizedTextPrompt);
@@ -117,7 +122,7 @@ void AdaptiveBarWebContentController::answerSessionActions()
 {
     using Manager = AdaptiveBarManager;
     on("startLiveSession", [this](const Json& payload) {
-        if (const auto kind = namedValue<AdaptiveBarLiveStartKind>(payload, "kind"))
+        if (const auto kind = namedValueIn<AdaptiveBarLiveStartKind>(payload, "kind"))
             m_manager.startLiveSession(*kind);
     });
     on("toggleLiveSession", &Manager::toggleLiveSession);
@@ -126,13 +131,15 @@ void AdaptiveBarWebContentController::answerSessionActions()
     on("openProjectHistory", &Manager::openProjectHistory);
     on("openProjectTemplates", &Manager::openProjectTemplates);
     on("openProjectRoute", &Manager::openProjectRoute);
-    on("setListeningActive",
-        [this](const Json& payload) { setListeningActive(m_manager, payload); });
+    on("setListeningActive", [this](const Json& payload) {
+        m_manager.companion().setListeningActive(
+            flagIn(payload, "isActive").value_or(false), "adaptive_bar");
+    });
 
     on("summarizeAndEnd", &Manager::summarizeAndEndLiveSession);
     on("discardWithoutSummary", &Manager::discardLiveSessionWithoutSummary);
-    on("cancelEndConfirm", &Manager::cancelEndLiveSessionConfirmation);
+    on("cancelEndConfirm", cancelEndLiveSessionConfirmation);
     on("keepRunning", [this](const Json&) { m_manager.liveSession().recordUserActivity(); });
     on("endFromIdle", [this](const Json&) { m_manager.companion().stopSession(); });
-    on("dismissSummary", &Manager::dismissSessionSummary);
+    on("dismissSummary", dismissSessionSummary);
 }

@@ -23,6 +23,7 @@ private:
     // The page sees at once what its action has changed.
     void on(const QString& type, WebPanelPage::Handler handler);
     void on(const QString& type, void (AdaptiveBarManager::*operation)());
+    void on(const QString& type, void (*rule)(AdaptiveBarState&));
 
     AdaptiveBarManager& m_manager;
     WebPanelPage m_page;

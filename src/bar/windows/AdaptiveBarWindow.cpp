@@ -30,7 +30,7 @@ AdaptiveBarWindow::AdaptiveBarWindow(const Services& services)
 {
     for (std::size_t each = 0; each < m_keyboards.size(); ++each)
         m_keyboards[each]->onLeft = [this, each](auto reason) { passKeyboardOn(each, reason); };
-    cardOverlay().onClick = [this] { m_manager.setMinimizedTextCollapsed(false); };
+    cardOverlay().onClick = [this] { m_manager.change(setMinimizedTextCollapsed, false); };
     m_glide.setDuration(280);
     m_glide.setEasingCurve(QEasingCurve::OutCubic);
     QObject::connect(&m_glide, &QVariantAnimation::valueChanged, &m_context,

@@ -1,24 +1,18 @@
 #include "AdaptiveBarWindows.h"
 
-void AdaptiveBarWindows::show()
+AdaptiveBarWindows::AdaptiveBarWindows(const AdaptiveBarWindow::Services& services)
+    : m_services(services)
+    , m_barChanges(services.manager.state.observe([this](const AdaptiveBarState& state) {
+        if (state.position.isVisible && !m_window)
+            m_window = std::make_unique<AdaptiveBarWindow>(m_services);
+    }))
 {
-    if (!m_window) m_window = std::make_unique<AdaptiveBarWindow>(m_services);
-    setVisible(true);
 }
-
-void AdaptiveBarWindows::hide() { setVisible(false); }
 
 void AdaptiveBarWindows::takeKeyboard()
 {
-    show();
+    m_services.manager.change([](AdaptiveBarState& state) { state.position.isVisible = true; });
     m_window->takeKeyboard();
-}
-
-void AdaptiveBarWindows::setVisible(bool isVisible)
-{
-    if (m_services.manager.state().position.isVisible == isVisible) return;
-    m_services.manager.change(
-        [isVisible](AdaptiveBarState& state) { state.position.isVisible = isVisible; });
 }
 
 void AdaptiveBarWindows::setOpacity(double opacity)

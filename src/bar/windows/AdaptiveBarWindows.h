@@ -6,21 +6,16 @@
 // Makes the bar's window when it is first shown: a web page costs time and memory.
 class AdaptiveBarWindows : public AdaptiveBarWindowManager {
 public:
-    explicit AdaptiveBarWindows(const AdaptiveBarWindow::Services& services) : m_services(services)
-    {
-    }
+    explicit AdaptiveBarWindows(const AdaptiveBarWindow::Services& services);
 
-    void show() override;
-    void hide() override;
     void takeKeyboard() override;
     void setOpacity(double opacity) override;
     Task<> fade(
         double toOpacity, std::chrono::milliseconds duration, std::stop_token stop) override;
 
 private:
-    void setVisible(bool isVisible);
-
     const AdaptiveBarWindow::Services m_services;
     std::unique_ptr<AdaptiveBarWindow> m_window;
     double m_opacity = 1;
+    Observation m_barChanges;
 };

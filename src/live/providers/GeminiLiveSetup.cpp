@@ -2,10 +2,10 @@
 
 #include "GeminiLiveModel.h"
 #include "GeminiLiveSystemInstruction.h"
-#include "LiveToolDeclarations.h"
 #include "app/UserDefaultsKeyCatalog.h"
 #include "base/Environment.h"
 #include "live/inputs/screen/GeminiLiveScreenQualityConfiguration.h"
+#include "live/values/LiveToolDeclarations.h"
 
 namespace {
 

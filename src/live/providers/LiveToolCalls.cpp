@@ -7,6 +7,67 @@
 
 namespace {
 
+using Analysis = GeminiLiveDeepScreenAnalysisRequest;
+using Thinking = GeminiLiveDeepThinkingRequest;
+
+// A call as it was understood. It may ask for nothing without being wrong.
+struct ReadCall {
+    std::optional<LiveToolRequest> request;
+    const char* error = nullptr;
+};
+
+template <typename Request>
+ReadCall orError(const std::optional<Request>& request, const char* error)
+{
+    if (!request) return {.error = error};
+    return {.request = LiveToolRequest(*request)};
+}
+
+ReadCall readCall(LiveTool tool, const Json& arguments, const QDateTime& now)
+{
+    switch (tool) {
+    case LiveTool::UpdateGuideOverlay:
+        return orError(GeminiQuillfernDirective::fromArguments(arguments), nullptr);
+    case LiveTool::UpdateTodoPlan:
+        return orError(GeminiLiveTodoPlanDirective::fromArguments(arguments),
+            "Todo plan was not shown because the tool payload was missing a valid task list.");
+    case LiveTool::SetQuickActions:
+        return orError(
+            GeminiLiveAdaptiveBarQuickActionsDirective::quickActionsDirectiveFromArguments(
+                arguments),
+            "Quick actions were not shown because the tool payload did not include at least one "
+            "valid allowlisted action id.");
+    case LiveTool::AnalyzeScreen:
+        return orError(Analysis::fromArguments(arguments),
+            "Detailed screen analysis was not started because the tool payload did not include a "
+            "non-empty question.");
+    case LiveTool::ThinkInDetail:
+    case LiveTool::DraftOrUpdatePlan:
+        return orError(Thinking::fromArguments(arguments,
+                           tool == LiveTool::DraftOrUpdatePlan
+                               ? std::optional(GeminiLiveDeepThinkingIntent::Plan)
+                               : std::nullopt,
+                           nameOf(tool)),
+            "Detailed thinking was not started because the tool payload did not include a "
+            "non-empty question.");
+    case LiveTool::PresentContextSupplement:
+        if (!arguments.is_object()) return {};
+        return {.request =
+                    GeminiLiveSessionContextSupplement::parseContextSupplementArguments(arguments)};
+    case LiveTool::InitChallenge:
+        return orError(fromInitChallengeArguments(arguments, now),
+            "Challenge was not initialized because the payload was missing a title, totalDays, or "
+            "a valid milestones array.");
+    case LiveTool::UpdateChallengeProgress:
+        return orError(fromUpdateProgressArguments(arguments),
+            "Challenge progress was not updated because the payload was missing challengeID or "
+            "had no fields to update.");
+    case LiveTool::SearchWeb: // by the client that offers it
+        break;
+    }
+    Q_UNREACHABLE();
+}
+
 Json challengeStartedResponse(const ChallengeRecord& challenge)
 {
     Json response{{"result", "ok"}, {"challenge_id", toJson(challenge.id)}};
@@ -15,6 +76,21 @@ Json challengeStartedResponse(const ChallengeRecord& challenge)
     if (const auto* milestone = challenge.activeMilestone())
         response["active_milestone_number"] = milestone->milestoneNumber;
     return response;
+}
+
+Json defaultAnswer(const LiveToolRequest& request)
+{
+    if (std::holds_alternative<Analysis>(request))
+        return toolErrorResponse("coordinator_unavailable",
+            "Detailed screen analysis could not start because the analysis coordinator is "
+            "unavailable.");
+    if (std::holds_alternative<Thinking>(request))
+        return toolErrorResponse("coordinator_unavailable",
+            "Detailed thinking could not start because the planning coordinator is unavailable.");
+    if (const auto* directive = std::get_if<ChallengeMilestoneDirective>(&request))
+        if (const auto* challenge = std::get_if<ChallengeRecord>(directive))
+            return challengeStartedResponse(*challenge);
+    return {{"result", "ok"}};
 }
 
 }
@@ -34,68 +110,12 @@ Json toolArguments(const Json& call, JsonKeys keys)
 Json answerToolCall(std::optional<LiveTool> tool, const Json& arguments,
     QuillfernLiveClientListener& listener, const QDateTime& now)
 {
-    const Json done{{"result", "ok"}};
-    const Json ignored{{"result", "ignored"}};
-    if (!tool) return ignored;
-    switch (*tool) {
-    case LiveTool::UpdateGuideOverlay:
-        if (const auto directive = GeminiQuillfernDirective::fromArguments(arguments))
-            listener.onGuideDirective(*directive);
-        return done;
-    case LiveTool::UpdateTodoPlan:
-        if (const auto directive = GeminiLiveTodoPlanDirective::fromArguments(arguments)) {
-            listener.onTodoPlanDirective(*directive);
-            return done;
-        }
-        return toolErrorResponse("Todo plan was not shown because the tool payload was missing a "
-                                 "valid task list.");
-    case LiveTool::SetQuickActions:
-        if (const auto directive =
-                GeminiLiveAdaptiveBarQuickActionsDirective::quickActionsDirectiveFromArguments(
-                    arguments)) {
-            listener.onAdaptiveBarQuickActionsDirective(*directive);
-            return done;
-        }
-        return toolErrorResponse("Quick actions were not shown because the tool payload did not "
-                                 "include at least one valid allowlisted action id.");
-    case LiveTool::AnalyzeScreen:
-        if (const auto request = GeminiLiveDeepScreenAnalysisRequest::fromArguments(arguments))
-            return listener.onDeepScreenAnalysisRequest(*request);
-        return toolErrorResponse("Detailed screen analysis was not started because the tool "
-                                 "payload did not include a non-empty question.");
-    case LiveTool::ThinkInDetail:
-    case LiveTool::DraftOrUpdatePlan:
-        if (const auto request = GeminiLiveDeepThinkingRequest::fromArguments(arguments,
-                tool == LiveTool::DraftOrUpdatePlan
-                    ? std::optional(GeminiLiveDeepThinkingIntent::Plan)
-                    : std::nullopt,
-                nameOf(*tool)))
-            return listener.onDeepThinkingRequest(*request);
-        return toolErrorResponse("Detailed thinking was not started because the tool payload did "
-                                 "not include a non-empty question.");
-    case LiveTool::PresentContextSupplement:
-        if (arguments.is_object())
-            listener.onSessionContextSupplement(
-                GeminiLiveSessionContextSupplement::parseContextSupplementArguments(arguments));
-        return done;
-    case LiveTool::InitChallenge:
-        if (const auto challenge = fromInitChallengeArguments(arguments, now)) {
-            listener.onChallengeMilestoneDirective(*challenge);
-            return challengeStartedResponse(*challenge);
-        }
-        return toolErrorResponse("Challenge was not initialized because the payload was missing a "
-                                 "title, totalDays, or a valid milestones array.");
-    case LiveTool::UpdateChallengeProgress:
-        if (const auto update = fromUpdateProgressArguments(arguments)) {
-            listener.onChallengeMilestoneDirective(*update);
-            return done;
-        }
-        return toolErrorResponse("Challenge progress was not updated because the payload was "
-                                 "missing challengeID or had no fields to update.");
-    case LiveTool::SearchWeb: // by the client that offers it
-        return ignored;
-    }
-    Q_UNREACHABLE();
+    if (!tool || tool == LiveTool::SearchWeb) return {{"result", "ignored"}};
+    const auto [request, error] = readCall(*tool, arguments, now);
+    if (error) return toolErrorResponse(error);
+    if (!request) return {{"result", "ok"}};
+    const Json answer = listener.onToolCall(*request);
+    return answer.is_null() ? defaultAnswer(*request) : answer;
 }
 
 bool RecentToolCalls::isRepeated(LiveTool tool, const Json& arguments, const QDateTime& now)

@@ -1,8 +1,8 @@
 #include "OpenAIRealtimeSession.h"
 
-#include "LiveToolDeclarations.h"
 #include "ResponseLanguageRule.h"
 #include "base/Environment.h"
+#include "live/values/LiveToolDeclarations.h"
 
 #include <QStringList>
 

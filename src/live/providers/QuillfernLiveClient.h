@@ -3,18 +3,12 @@
 // The one interface to the realtime models. Everything runs on the main thread.
 
 #include "LiveSessionTokenProviderError.h"
+#include "LiveToolRequest.h"
 #include "base/Task.h"
-#include "challenges/ChallengeMilestoneDirective.h"
-#include "live/values/DeepThinking.h"
 #include "live/values/GeminiLiveUsageSnapshot.h"
-#include "live/values/GeminiQuillfernDirective.h"
 #include "live/values/LiveProvider.h"
-#include "live/values/QuickActions.h"
 #include "live/values/ResponseLanguage.h"
-#include "live/values/ScreenAnalysis.h"
 #include "live/values/SessionStatus.h"
-#include "live/values/TodoPlan.h"
-#include "memory/GeminiLiveSessionContextSupplement.h"
 #include "memory/GeminiLiveWorkflowMemoryEntry.h"
 
 // A connection that was refused or lost, or an error that the provider reports.
@@ -39,19 +33,9 @@ public:
     virtual void onGoAway(std::optional<double> /*secondsLeft*/) { }
     virtual void onSessionResumptionHandle(const QString&) { }
 
-    virtual void onGuideDirective(const GeminiQuillfernDirective&) { }
-    virtual void onTodoPlanDirective(const GeminiLiveTodoPlanDirective&) { }
-    virtual void onChallengeMilestoneDirective(const ChallengeMilestoneDirective&) { }
-    virtual void onAdaptiveBarQuickActionsDirective(
-        const GeminiLiveAdaptiveBarQuickActionsDirective&)
-    {
-    }
-    virtual void onSessionContextSupplement(const GeminiLiveSessionContextSupplement&) { }
-
-    // What these two return is the model's answer from its tool. By default they tell it that
-    // nobody can do the work.
-    virtual Json onDeepScreenAnalysisRequest(const GeminiLiveDeepScreenAnalysisRequest&);
-    virtual Json onDeepThinkingRequest(const GeminiLiveDeepThinkingRequest&);
+    // Returns what the model is answered. Null says no more than that the call was understood, and
+    // that nobody does the work where the model hands some on.
+    virtual Json onToolCall(const LiveToolRequest&) { return {}; }
 
     virtual void onModelProgress(GeminiLiveModelProgressKind) { } // often within one turn
     virtual void onModelTurnComplete() { }

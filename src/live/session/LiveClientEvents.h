@@ -63,32 +63,7 @@ private:
         m_reconnect.setResumptionHandle(handle);
     }
 
-    void onGuideDirective(const GeminiQuillfernDirective& card) override { m_tools.show(card); }
-    void onTodoPlanDirective(const GeminiLiveTodoPlanDirective& plan) override
-    {
-        m_tools.show(plan);
-    }
-    void onAdaptiveBarQuickActionsDirective(
-        const GeminiLiveAdaptiveBarQuickActionsDirective& chips) override
-    {
-        m_tools.show(chips);
-    }
-    void onChallengeMilestoneDirective(const ChallengeMilestoneDirective& directive) override
-    {
-        m_tools.updateChallenge(directive);
-    }
-    Json onDeepScreenAnalysisRequest(const GeminiLiveDeepScreenAnalysisRequest& request) override
-    {
-        return m_tools.begin(request);
-    }
-    Json onDeepThinkingRequest(const GeminiLiveDeepThinkingRequest& request) override
-    {
-        return m_tools.begin(request);
-    }
-    void onSessionContextSupplement(const GeminiLiveSessionContextSupplement& supplement) override
-    {
-        m_summarizer.supplementReceived(supplement);
-    }
+    Json onToolCall(const LiveToolRequest& request) override { return m_tools.answer(request); }
 
     void onUsageSnapshot(const GeminiLiveUsageSnapshot& snapshot) override
     {

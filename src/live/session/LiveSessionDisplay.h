@@ -1,8 +1,6 @@
 #pragma once
 
-#include "live/values/GeminiQuillfernDirective.h"
-#include "live/values/QuickActions.h"
-#include "live/values/TodoPlan.h"
+#include "live/values/LiveDirective.h"
 
 // Shows what the live model puts up: the adaptive bar, or overlays where there is none. It follows
 // LiveSessionState for everything else, and clears itself when the phase turns idle.
@@ -10,9 +8,7 @@ class LiveSessionDisplay {
 public:
     virtual ~LiveSessionDisplay() = default;
 
-    virtual void apply(const GeminiQuillfernDirective& card) = 0;
-    virtual void apply(const GeminiLiveTodoPlanDirective& plan) = 0;
-    virtual void apply(const GeminiLiveAdaptiveBarQuickActionsDirective& chips) = 0;
+    virtual void show(const LiveDirective& directive) = 0;
     // Takes over how far the plan on show is, where it is the same one. For a while after a plan
     // was drawn up, the model's own may not take its place.
     virtual void applyProgress(const GeminiLiveTodoPlan&) { }

@@ -31,8 +31,6 @@ LiveSessionManager::LiveSessionManager(Services services, LiveSessionInputs inpu
           m_state, m_companion, m_settings, m_conversation, m_context, m_usage, m_services.clock)
     , m_screenAnalysis(m_state, m_services.clock, m_conversation, DelegatedWork::screenAnalysis)
     , m_deepThinking(m_state, m_services.clock, m_conversation, DelegatedWork::deepThinking)
-    , m_tools(m_state, display, m_companion, m_services.challenges, m_services.clientContext,
-          m_usage, m_conversation, m_screen, {m_screenAnalysis, m_deepThinking})
     , m_workflowMemory(m_state, m_companion, m_services.clock)
     , m_setupText(
           m_state, m_settings, m_inputs, m_companion, m_services.challenges, m_context, m_usage)
@@ -45,6 +43,8 @@ LiveSessionManager::LiveSessionManager(Services services, LiveSessionInputs inpu
                       std::exception_ptr reason) { endSessionAfterReconnectExhaustion(reason); }})
     , m_summarizer(m_state, m_services.clock, m_context, m_usage, m_services.clientContext,
           m_services.summarize, [this](const auto& result) { finishSummary(result); })
+    , m_tools(m_state, display, m_companion, m_services.challenges, m_services.clientContext,
+          m_usage, m_conversation, m_screen, m_summarizer, {m_screenAnalysis, m_deepThinking})
     , m_idleAutoEnd(m_services.clock,
           {.isSessionActive = [this] { return m_state.isActive(); },
               .isBusy =

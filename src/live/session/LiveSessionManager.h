@@ -105,11 +105,11 @@ private:
     LiveSessionOpening m_opening;
     DelegatedWork m_screenAnalysis;
     DelegatedWork m_deepThinking;
-    LiveTools m_tools;
     LiveWorkflowMemory m_workflowMemory;
     LiveSetupText m_setupText;
     LiveReconnectCoordinator m_reconnect;
     LiveSessionSummarizer m_summarizer;
+    LiveTools m_tools;
     IdleAutoEndCoordinator m_idleAutoEnd;
     LiveClientEvents m_events;
 

@@ -42,10 +42,10 @@ void LiveSessionSettings::instructionsChanged(const QString& previousText)
     m_actions.restart();
 }
 
-void LiveSessionSettings::setCanSelectOpenAIRealtimeProvider(bool canSelect)
+void LiveSessionSettings::setCanSelectProvider(bool canSelect)
 {
-    if (canSelect == m_state.canSelectOpenAIRealtimeProvider()) return;
-    m_state.canSelectOpenAIRealtimeProvider.set(canSelect);
+    if (canSelect == m_state.canSelectProvider()) return;
+    m_state.canSelectProvider.set(canSelect);
     const auto stored = storedChoice<QuillfernLiveProvider>(m_settings, Key::quillfernLiveProvider);
     setProvider(
         canSelect ? stored.value_or(QuillfernLiveProvider::Gemini) : QuillfernLiveProvider::Gemini);
@@ -53,7 +53,7 @@ void LiveSessionSettings::setCanSelectOpenAIRealtimeProvider(bool canSelect)
 
 void LiveSessionSettings::selectLiveProvider(QuillfernLiveProvider provider)
 {
-    if (!m_state.canSelectOpenAIRealtimeProvider()) provider = QuillfernLiveProvider::Gemini;
+    if (!m_state.canSelectProvider()) provider = QuillfernLiveProvider::Gemini;
     if (provider == m_state.liveProvider()) return;
     m_settings.set(Key::quillfernLiveProvider, provider);
     setProvider(provider);

@@ -18,7 +18,7 @@ public:
     LiveSessionSettings(LiveSessionState& state, const LiveSessionCompanion& companion,
         Settings& settings, std::function<QStringList()> preferredLanguages, Actions actions);
 
-    void setCanSelectOpenAIRealtimeProvider(bool canSelect);
+    void setCanSelectProvider(bool canSelect);
     void selectLiveProvider(QuillfernLiveProvider provider);
     void setResponseLanguagePreference(GeminiResponseLanguagePreference preference);
     GeminiResolvedResponseLanguage resolvedResponseLanguage() const;

@@ -69,7 +69,7 @@ struct LiveSessionState {
     PublishedLater<GeminiLiveListeningMode> listeningMode{GeminiLiveListeningMode::HandsFree};
     PublishedLater<GeminiResponseLanguagePreference> responseLanguagePreference;
     PublishedLater<QuillfernLiveProvider> liveProvider;
-    PublishedLater<bool> canSelectOpenAIRealtimeProvider;
+    PublishedLater<bool> canSelectProvider;
 
     bool isActive() const
     {

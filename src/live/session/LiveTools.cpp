@@ -3,55 +3,60 @@
 #include "live/providers/LiveToolResponses.h"
 #include "live/values/LiveTool.h"
 
-void LiveTools::show(const GeminiQuillfernDirective& card)
+Json LiveTools::answer(const LiveToolRequest& request)
 {
-    if (m_conversation.acceptOutput()) m_display.apply(card);
+    return std::visit([this](const auto& asked) { return take(asked); }, request);
 }
 
-void LiveTools::show(const GeminiLiveTodoPlanDirective& plan)
+Json LiveTools::take(const LiveDirective& directive)
 {
-    if (!m_conversation.acceptOutput()) return;
-    if (plan.plan) m_conversation.keepTalk();
-    if (plan.plan && m_work.deepThinking.hasJustWrittenPlan())
-        m_display.applyProgress(*plan.plan);
+    if (!m_conversation.acceptOutput()) return {};
+    const auto* plan = std::get_if<GeminiLiveTodoPlanDirective>(&directive);
+    if (std::holds_alternative<GeminiLiveAdaptiveBarQuickActionsDirective>(directive))
+        m_conversation.returnToListeningAfterNonSpokenOutput();
+    if (plan && plan->plan) m_conversation.keepTalk();
+    if (plan && plan->plan && m_work.deepThinking.hasJustWrittenPlan())
+        m_display.applyProgress(*plan->plan);
     else
-        m_display.apply(plan);
+        m_display.show(directive);
+    return {};
 }
 
-void LiveTools::show(const GeminiLiveAdaptiveBarQuickActionsDirective& chips)
+Json LiveTools::take(const ChallengeMilestoneDirective& directive)
 {
-    if (!m_conversation.acceptOutput()) return;
-    m_conversation.returnToListeningAfterNonSpokenOutput();
-    m_display.apply(chips);
-}
-
-void LiveTools::updateChallenge(const ChallengeMilestoneDirective& directive)
-{
-    if (m_conversation.isOutputIgnored()) return; // no answer to a request
+    if (m_conversation.isOutputIgnored()) return {}; // no answer to a request
     if (const auto* update = std::get_if<ChallengeProgressUpdate>(&directive))
         m_challenges.updateProgress(*update);
     else
         m_challenges.startChallenge(std::get<ChallengeRecord>(directive));
+    return {};
 }
 
-Json LiveTools::begin(const GeminiLiveDeepScreenAnalysisRequest& request)
+Json LiveTools::take(const GeminiLiveSessionContextSupplement& supplement)
+{
+    m_summarizer.supplementReceived(supplement);
+    return {};
+}
+
+Json LiveTools::take(const GeminiLiveDeepScreenAnalysisRequest& request)
 {
     const bool hasFrame = m_screen.latestScreenAnalysisJPEGFrameData().has_value();
     const auto refusal = m_work.screenAnalysis.request(
         request.id, hasFrame, [&] { return m_companion.begin(request); });
-    return answer(
+    return reported(
         nameOf(LiveTool::AnalyzeScreen), std::nullopt, refusal, analysisStartedToolResponse());
 }
 
-Json LiveTools::begin(const GeminiLiveDeepThinkingRequest& request)
+Json LiveTools::take(const GeminiLiveDeepThinkingRequest& request)
 {
     const auto refusal =
         m_work.deepThinking.request(request.id, true, [&] { return m_companion.begin(request); });
-    return answer(request.sourceToolName, request.intent, refusal,
+    return reported(request.sourceToolName, request.intent, refusal,
         thinkingStartedToolResponse(request.intent));
 }
 
-Json LiveTools::answer(const QString& toolName, std::optional<GeminiLiveDeepThinkingIntent> intent,
+Json LiveTools::reported(const QString& toolName,
+    std::optional<GeminiLiveDeepThinkingIntent> intent,
     const std::optional<DelegatedWork::Refusal>& refusal, const Json& started) const
 {
     const Json response = refusal ? toolErrorResponse(refusal->status, refusal->error) : started;

@@ -4,6 +4,7 @@
 #include "LiveScreenSharing.h"
 #include "LiveSessionCompanion.h"
 #include "LiveSessionDisplay.h"
+#include "LiveSessionSummarizer.h"
 #include "analytics/QuillfernClientContext.h"
 #include "challenges/ChallengeMilestoneManager.h"
 
@@ -18,7 +19,8 @@ public:
     LiveTools(const LiveSessionState& state, LiveSessionDisplay& display,
         LiveSessionCompanion& companion, ChallengeMilestoneManager& challenges,
         const QuillfernClientContext& clientContext, const LiveUsageTracker& usage,
-        LiveConversation& conversation, const LiveScreenSharing& screen, Work work)
+        LiveConversation& conversation, const LiveScreenSharing& screen,
+        LiveSessionSummarizer& summarizer, Work work)
         : m_state(state)
         , m_display(display)
         , m_companion(companion)
@@ -27,21 +29,21 @@ public:
         , m_usage(usage)
         , m_conversation(conversation)
         , m_screen(screen)
+        , m_summarizer(summarizer)
         , m_work(work)
     {
     }
 
-    void show(const GeminiQuillfernDirective& card);
-    void show(const GeminiLiveTodoPlanDirective& plan);
-    void show(const GeminiLiveAdaptiveBarQuickActionsDirective& chips);
-    void updateChallenge(const ChallengeMilestoneDirective& directive);
-
-    // These return what the model is answered.
-    Json begin(const GeminiLiveDeepScreenAnalysisRequest& request);
-    Json begin(const GeminiLiveDeepThinkingRequest& request);
+    // Returns what the model is answered.
+    Json answer(const LiveToolRequest& request);
 
 private:
-    Json answer(const QString& toolName, std::optional<GeminiLiveDeepThinkingIntent> intent,
+    Json take(const LiveDirective& directive);
+    Json take(const ChallengeMilestoneDirective& directive);
+    Json take(const GeminiLiveDeepScreenAnalysisRequest& request);
+    Json take(const GeminiLiveDeepThinkingRequest& request);
+    Json take(const GeminiLiveSessionContextSupplement& supplement);
+    Json reported(const QString& toolName, std::optional<GeminiLiveDeepThinkingIntent> intent,
         const std::optional<DelegatedWork::Refusal>& refusal, const Json& started) const;
 
     const LiveSessionState& m_state;
@@ -52,5 +54,6 @@ private:
     const LiveUsageTracker& m_usage;
     LiveConversation& m_conversation;
     const LiveScreenSharing& m_screen;
+    LiveSessionSummarizer& m_summarizer;
     const Work m_work;
 };

@@ -9,25 +9,6 @@ namespace {
 
 constexpr auto heartbeatInterval = 30s;
 
-const char* nameOfPhase(GeminiLiveInteractionPhase phase)
-{
-    switch (phase) {
-    case GeminiLiveInteractionPhase::Idle:
-        return "idle";
-    case GeminiLiveInteractionPhase::Connecting:
-        return "connecting";
-    case GeminiLiveInteractionPhase::Listening:
-        return "listening";
-    case GeminiLiveInteractionPhase::Thinking:
-        return "thinking";
-    case GeminiLiveInteractionPhase::Searching:
-        return "searching";
-    case GeminiLiveInteractionPhase::Speaking:
-        return "speaking";
-    }
-    return "";
-}
-
 }
 
 void LiveUsageTracker::reset(std::optional<QString> nextSessionID)
@@ -81,7 +62,7 @@ void LiveUsageTracker::recordSnapshot(const GeminiLiveUsageSnapshot& snapshot)
 void LiveUsageTracker::recordSessionFailed(const std::exception& error)
 {
     const auto* tokenError = dynamic_cast<const LiveSessionTokenProviderError*>(&error);
-    Json properties{{"phase", nameOfPhase(m_state.interactionPhase())},
+    Json properties{{"phase", toJson(m_state.interactionPhase())},
         {"error_category", tokenError ? "token_provider" : "runtime"}};
     if (tokenError && tokenError->statusCode) properties["status_code"] = *tokenError->statusCode;
     emitEvent("gemini_live_session_failed", std::move(properties));

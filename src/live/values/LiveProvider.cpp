@@ -22,7 +22,7 @@ const LiveProviderTraits& traitsOf(QuillfernLiveProvider provider)
         .microphoneSampleRate = 24000,
         .transcribesWholeWords = false,
         .resumesSessions = false,
-        .resumesHandsFree = false};
+        .resumesHandsFree = true};
     switch (provider) {
     case QuillfernLiveProvider::Gemini:
         return gemini;

@@ -39,6 +39,16 @@ enum class GeminiLiveInteractionPhase {
     Searching,
     Speaking
 };
+
+template <>
+inline constexpr auto namesOf<GeminiLiveInteractionPhase> =
+    std::to_array<Name<GeminiLiveInteractionPhase>>({{GeminiLiveInteractionPhase::Idle, "idle"},
+        {GeminiLiveInteractionPhase::Connecting, "connecting"},
+        {GeminiLiveInteractionPhase::Listening, "listening"},
+        {GeminiLiveInteractionPhase::Thinking, "thinking"},
+        {GeminiLiveInteractionPhase::Searching, "searching"},
+        {GeminiLiveInteractionPhase::Speaking, "speaking"}});
+
 QString titleText(GeminiLiveInteractionPhase phase);
 
 enum class GeminiLiveListeningMode { PushToTalk, HandsFree };

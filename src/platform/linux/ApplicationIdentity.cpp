@@ -128,12 +128,3 @@ ApplicationIdentity InstalledApplications::ownerOfWindow(
         .instanceName = QString::fromUtf8(classes.value(0)),
         .className = QString::fromUtf8(classes.value(1))});
 }
-
-ApplicationIdentity InstalledApplications::ownerOfProcess(
-    xcb_connection_t* connection, qint64 processId) const
-{
-    for (const xcb_window_t window : clientWindows(connection))
-        if (processOfWindow(connection, window) == processId)
-            return ownerOfWindow(connection, window);
-    return {};
-}

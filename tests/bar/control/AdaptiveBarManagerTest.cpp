@@ -44,14 +44,14 @@ TEST_F(AdaptiveBarManagerTest, EndsASessionWithItsSummary)
     EXPECT_EQ(shown().liveControl.sessionSummaryState.phase, Summary::Summarizing);
     EXPECT_EQ(companion.log, (QStringList{"start quick", "keep project"}));
 
-    model().onSessionContextSupplement({});
+    model().onToolCall(GeminiLiveSessionContextSupplement{});
     run();
     canonicalSummary.resolve({.summaryText = "The editor works."});
     run();
     ASSERT_TRUE(shown().liveControl.latestSessionSummary);
     EXPECT_EQ(shown().liveControl.latestSessionSummary->summaryText, "The editor works.");
     EXPECT_TRUE(shown().position.isVisible);
-    bar.dismissSessionSummary();
+    bar.change(dismissSessionSummary);
     bar.summarizeAndEndLiveSession(); // too late
     expectReadyToStart();
 }
@@ -84,7 +84,7 @@ TEST_F(AdaptiveBarManagerTest, StaysAwayAfterTheSignOut)
     companion.hasStarted = false;
     session->stop();
     bar.change([](auto& state) { state.position.isVisible = false; });
-    bar.dismissSessionSummary();
+    bar.change(dismissSessionSummary);
     run();
     EXPECT_FALSE(shown().position.isVisible);
 }
@@ -94,11 +94,11 @@ TEST_F(AdaptiveBarManagerTest, TellsOfAnOperationOnceAndOfNothingNever)
     goLive();
     int count = 0;
     const auto observation = bar.state.observeChanges([&](const auto&) { ++count; });
-    bar.applyGuideDirective(guideCard("Card"));
+    bar.change(applyGuideDirective, guideCard("Card"));
     EXPECT_EQ(count, 1);
     for (Published<bool>* permission : {&companion.recording, &companion.microphone})
         permission->set(true);
-    bar.applyGuideDirective(guideCard("Card"));
+    bar.change(applyGuideDirective, guideCard("Card"));
     run();
     EXPECT_EQ(count, 1);
 }
@@ -106,7 +106,7 @@ TEST_F(AdaptiveBarManagerTest, TellsOfAnOperationOnceAndOfNothingNever)
 TEST_F(AdaptiveBarManagerTest, APinHoldsForItsTime)
 {
     goLive();
-    bar.applyTodoPlanDirective(planOf(tasks({TaskStatus::Active})));
+    bar.change(applyTodoPlanDirective, planOf(tasks({TaskStatus::Active})), PlanOrigin::Live);
     const auto showAnswer = [this] {
         bar.change([](auto& state) {
             state.content.card = {.bodyText = "Answer", .source = Source::ScreenAnalysis};
@@ -117,7 +117,7 @@ TEST_F(AdaptiveBarManagerTest, APinHoldsForItsTime)
     run(10s);
     showAnswer();
     run(19s);
-    bar.applyGuideDirective(guideCard("Other"));
+    bar.change(applyGuideDirective, guideCard("Other"));
     EXPECT_EQ(shown().content.card.bodyText, "Answer");
     run(1s);
     EXPECT_EQ(shown().content.card.bodyText, "Task 1");
@@ -140,7 +140,7 @@ TEST_F(AdaptiveBarManagerTest, ProgressGoesWhenItsResultIsHandedOver)
     bar.updateDeepThinkingProgressPhase(Kind::ScreenAnalysis, Progress::Updating);
     run(10s);
     EXPECT_TRUE(isShown());
-    bar.clearDeepThinkingProgress(Kind::Planning);
+    bar.change(clearDeepThinkingProgress, Kind::Planning);
     EXPECT_TRUE(isShown());
     bar.updateDeepThinkingProgressPhase(Kind::ScreenAnalysis, Progress::Done);
     run(1199ms);
@@ -154,13 +154,13 @@ TEST_F(AdaptiveBarManagerTest, ProgressGoesWhenItsResultIsHandedOver)
 
 TEST_F(AdaptiveBarManagerTest, AnswersAChipOnlyInASession)
 {
-    bar.applyGuideDirective(guideCard("Card"));
+    bar.change(applyGuideDirective, guideCard("Card"));
     bar.performQuickAction(ActionID::Explain);
     EXPECT_EQ(shown().plan.pendingQuickActionLabelText, std::nullopt);
     EXPECT_FALSE(shown().liveControl.isThinking);
 
     goLive();
-    bar.applyGuideDirective(guideCard("Card"));
+    bar.change(applyGuideDirective, guideCard("Card"));
     bar.performQuickAction(ActionID::Retry); // not to be seen
     EXPECT_TRUE(client->texts.isEmpty());
     bar.performQuickAction(ActionID::Explain);
@@ -227,7 +227,7 @@ TEST_F(AdaptiveBarManagerTest, OpensProjectsAndChallenges)
         [&](HistoryPanelTab tab) { panels << nameOf(tab); });
     QObject::connect(&notifications, &Notifications::quillfernShowChallengesPanel,
         [&] { panels << "challenges"; });
-    bar.expand();
+    bar.change(expand);
     bar.openProjectHistory();
     EXPECT_FALSE(shown().position.isVisible);
     bar.openProjectRoute();
@@ -307,7 +307,8 @@ TEST_F(AdaptiveBarManagerTest, RecordsWhatTheUserDoes)
     bar.minimize();
     bar.toggleLiveSession();
     run();
-    bar.applyTodoPlanDirective(planOf(tasks({TaskStatus::Done, TaskStatus::Active})));
+    bar.change(applyTodoPlanDirective, planOf(tasks({TaskStatus::Done, TaskStatus::Active})),
+        PlanOrigin::Live);
     bar.showNextTask(); // none behind it
     bar.showPreviousTask();
     bar.toggleStepsExpanded();

@@ -61,7 +61,7 @@ protected:
         }
         run(300s);
         EXPECT_TRUE(shown().liveControl.isIdle());
-        if (shouldShowSessionEndSurface(shown())) bar.dismissSessionSummary();
+        if (shouldShowSessionEndSurface(shown())) bar.change(dismissSessionSummary);
         run();
         EXPECT_FALSE(shouldShowSessionEndSurface(shown()));
         bar.toggleLiveSession();
@@ -77,11 +77,12 @@ TEST_F(RandomBarTest, EveryStateHasAWayOn)
 {
     const std::vector<std::function<void()>> events{[&] { bar.toggleLiveSession(); },
         [&] { bar.toggleLiveSession(); }, [&] { bar.summarizeAndEndLiveSession(); },
-        [&] { bar.cancelEndLiveSessionConfirmation(); }, [&] { bar.dismissSessionSummary(); },
-        [&] { bar.discardLiveSessionWithoutSummary(); }, [&] { companion.stopSession(); },
-        [&] { session->recordUserActivity(); }, [&] { bar.closeFromSideControl(); },
-        [&] { bar.expand(); }, [&] { bar.minimize(); }, [&] { bar.toggleExpandOrMinimize(); },
-        [&] { bar.setMinimizedTextCollapsed(chance(2)); },
+        [&] { bar.change(cancelEndLiveSessionConfirmation); },
+        [&] { bar.change(dismissSessionSummary); }, [&] { bar.discardLiveSessionWithoutSummary(); },
+        [&] { companion.stopSession(); }, [&] { session->recordUserActivity(); },
+        [&] { bar.closeFromSideControl(); }, [&] { bar.change(expand); }, [&] { bar.minimize(); },
+        [&] { bar.toggleExpandOrMinimize(); },
+        [&] { bar.change(setMinimizedTextCollapsed, chance(2)); },
         [&] { bar.selectSurfaceFromPage(any({Tab::Now, Tab::Plan, Tab::Transcript})); },
         [&] { bar.returnToPlanFromPage(); }, [&] { bar.showNextTask(); },
         [&] { bar.showPreviousTask(); }, [&] { bar.jumpToTask(qint64(random() % 5) - 1); },
@@ -93,31 +94,32 @@ TEST_F(RandomBarTest, EveryStateHasAWayOn)
         [&] { bar.sendComposerMessage("Why?"); }, [&] { bar.toggleTextPromptMode(); },
         [&] { bar.toggleMinimizedTextPrompt(); }, [&] { bar.toggleLiveStartChooser(); },
         [&] { bar.openProjectHistory(); }, [&] { bar.openProjectRoute(); },
-        [&] { bar.applyGuideDirective(guideCard("Card", any({"", "Body"}))); },
-        [&] { bar.applyGuideDirective({.shouldShowPanel = true}); },
-        [&] { bar.applyGuideDirective({.shouldHidePanel = true}); },
+        [&] { bar.change(applyGuideDirective, guideCard("Card", any({"", "Body"}))); },
+        [&] { bar.change(applyGuideDirective, {.shouldShowPanel = true}); },
+        [&] { bar.change(applyGuideDirective, {.shouldHidePanel = true}); },
         [&] {
-            bar.applyTodoPlanDirective(
-                planOf(anyTasks()), any({PlanOrigin::Live, PlanOrigin::RestoredForResume}));
+            bar.change(applyTodoPlanDirective, planOf(anyTasks()),
+                any({PlanOrigin::Live, PlanOrigin::RestoredForResume}));
         },
-        [&] { bar.applyTodoPlanDirective({.shouldHidePlan = true}); },
-        [&] { bar.applyQuickActions({{{ActionID::Retry, "Again"}}}); },
-        [&] { bar.presentSessionStartCard({}); },
-        [&] { bar.presentScreenQuestionAnswer({any({"A?", "B?"}), "So", chance(2)}); },
-        [&] { bar.clearScreenQuestionAnswerPreview(); },
+        [&] { bar.change(applyTodoPlanDirective, {.shouldHidePlan = true}, PlanOrigin::Live); },
+        [&] { bar.change(applyQuickActions, {{{ActionID::Retry, "Again"}}}); },
+        [&] { bar.change(presentSessionStartCard, {}); },
+        [&] { bar.change(presentScreenQuestionAnswer, {any({"A?", "B?"}), "So", chance(2)}); },
+        [&] { bar.change(clearScreenQuestionAnswerPreview); },
         [&] { bar.pinRichCard(std::chrono::seconds(random() % 30)); },
         [&] {
             bar.updateDeepThinkingProgressPhase(any({Kind::Planning, Kind::ScreenAnalysis}),
                 any({Progress::Drafting, Progress::Done, Progress::Failed}));
         },
-        [&] { bar.updateListeningState(chance(2)); }, [&] { companion.canAsk = chance(2); },
+        [&] { bar.change(updateListeningState, chance(2)); }, [&] { companion.canAsk = chance(2); },
         [&] { confirmsAtOnce = chance(2); },
         [&] { run(std::chrono::milliseconds(random() % 5000)); },
         [&] { run(std::chrono::seconds(random() % 1000)); }};
     const std::vector<std::function<void()>> modelEvents{[&] { modelSays("words"); },
         [&] { userSays("words"); }, [&] { userSays("more words"); },
         [&] { model().onInterrupted(); }, [&] { model().onModelTurnComplete(); },
-        [&] { loseConnection(); }, [&] { model().onSessionContextSupplement({}); },
+        [&] { loseConnection(); },
+        [&] { model().onToolCall(GeminiLiveSessionContextSupplement{}); },
         [&] { client->confirmation.resolve(true); },
         [&] { canonicalSummary.resolve({.summaryText = "text"}), canonicalSummary = {}; }};
 

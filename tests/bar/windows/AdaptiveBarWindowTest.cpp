@@ -22,9 +22,10 @@ protected:
         clickAt({20, 700});
 
         screens = connectedBarScreens();
-        bar.change(
-            [this](AdaptiveBarState& state) { state.position.screenID = screens.front().number; });
-        windows.show();
+        bar.change([this](AdaptiveBarState& state) {
+            state.position.screenID = screens.front().number;
+            reveal(state);
+        });
         EXPECT_TRUE(
             waitForPage(shownPanel("adaptive-bar").host(), "document.querySelector('.panel')"));
     }
@@ -42,7 +43,7 @@ protected:
     {
         session->start();
         run();
-        bar.presentSessionStartCard(std::nullopt);
+        bar.change(presentSessionStartCard, std::nullopt);
         EXPECT_TRUE(waitForPage(card().host(), "document.querySelector('.chip')"));
     }
     QByteArray textBelow()
@@ -112,8 +113,8 @@ TEST_F(AdaptiveBarWindowTest, GetsNoKeyboardFromAWindowThatCloses)
     other.show();
     other.activateWindow();
     ASSERT_TRUE(waitUntil([&] { return other.isActiveWindow(); }));
-    windows.hide();
-    windows.show();
+    bar.change(hideAndReset);
+    bar.change(reveal);
     EXPECT_TRUE(waitUntil([] { return card().isVisible(); }));
     other.close();
     EXPECT_TRUE(waitUntil([this] {
@@ -218,7 +219,7 @@ TEST_F(AdaptiveBarWindowTest, APanelIsPaintedAtEachMomentBetweenCardAndSmallBar)
     ASSERT_TRUE(waitForColor(inPanel, "#f1f0e9"));
 
     for (const bool isOpening : {false, true}) {
-        isOpening ? bar.expand() : bar.minimize();
+        isOpening ? bar.change(expand) : bar.minimize();
         const int width = isOpening ? 520 : 360;
         const auto isDone = [width] {
             return card().panelGeometry().width() == width

@@ -22,37 +22,9 @@ public:
         note("go away " + (seconds ? QString::number(*seconds) : "soon"));
     }
     void onSessionResumptionHandle(const QString& handle) override { note("handle " + handle); }
-    void onGuideDirective(const GeminiQuillfernDirective& directive) override
+    Json onToolCall(const LiveToolRequest& request) override
     {
-        note("guide " + directive.bodyText.value_or("hidden"));
-    }
-    void onTodoPlanDirective(const GeminiLiveTodoPlanDirective& directive) override
-    {
-        note("plan " + (directive.plan ? directive.plan->titleText : "hidden"));
-    }
-    void onChallengeMilestoneDirective(const ChallengeMilestoneDirective& directive) override
-    {
-        const auto* challenge = std::get_if<ChallengeRecord>(&directive);
-        note(challenge ? "challenge " + challenge->title : "challenge progress");
-    }
-    void onAdaptiveBarQuickActionsDirective(
-        const GeminiLiveAdaptiveBarQuickActionsDirective& directive) override
-    {
-        note("actions " + QString::number(directive.actions.size()));
-    }
-    void onSessionContextSupplement(const GeminiLiveSessionContextSupplement&) override
-    {
-        note("supplement");
-    }
-    Json onDeepScreenAnalysisRequest(const GeminiLiveDeepScreenAnalysisRequest& request) override
-    {
-        note("analyze " + request.questionText);
-        return {{"result", "ok"}, {"status", "analysis_started"}};
-    }
-    Json onDeepThinkingRequest(const GeminiLiveDeepThinkingRequest& request) override
-    {
-        note("think " + nameOf(request.intent) + " " + request.questionText);
-        return {{"result", "ok"}, {"status", "thinking_started"}};
+        return std::visit([this](const auto& asked) { return take(asked); }, request);
     }
     void onModelProgress(GeminiLiveModelProgressKind kind) override
     {
@@ -77,6 +49,38 @@ public:
     std::vector<std::string> events;
 
 private:
+    Json take(const LiveDirective& directive)
+    {
+        if (const auto* guide = std::get_if<GeminiQuillfernDirective>(&directive))
+            note("guide " + guide->bodyText.value_or("hidden"));
+        else if (const auto* todo = std::get_if<GeminiLiveTodoPlanDirective>(&directive))
+            note("plan " + (todo->plan ? todo->plan->titleText : "hidden"));
+        else if (const auto* chips =
+                     std::get_if<GeminiLiveAdaptiveBarQuickActionsDirective>(&directive))
+            note("actions " + QString::number(chips->actions.size()));
+        return {};
+    }
+    Json take(const ChallengeMilestoneDirective& directive)
+    {
+        const auto* challenge = std::get_if<ChallengeRecord>(&directive);
+        note(challenge ? "challenge " + challenge->title : "challenge progress");
+        return {};
+    }
+    Json take(const GeminiLiveSessionContextSupplement&)
+    {
+        note("supplement");
+        return {};
+    }
+    Json take(const GeminiLiveDeepScreenAnalysisRequest& request)
+    {
+        note("analyze " + request.questionText);
+        return {{"result", "ok"}, {"status", "analysis_started"}};
+    }
+    Json take(const GeminiLiveDeepThinkingRequest& request)
+    {
+        note("think " + nameOf(request.intent) + " " + request.questionText);
+        return {{"result", "ok"}, {"status", "thinking_started"}};
+    }
     void note(const QString& event)
     {
         events.push_back(event.toStdString());

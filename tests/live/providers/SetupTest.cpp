@@ -2,9 +2,9 @@
 #include "base/JsonText.h"
 #include "live/providers/GeminiLiveSetup.h"
 #include "live/providers/GeminiLiveSystemInstruction.h"
-#include "live/providers/LiveToolDeclarations.h"
 #include "live/providers/OpenAIRealtimeSession.h"
 #include "live/values/LiveTool.h"
+#include "live/values/LiveToolDeclarations.h"
 
 #include <QCryptographicHash>
 
@@ -72,9 +72,8 @@ TEST(LiveTexts, StayToTheLetter)
             .workflowID = workflow,
             .activityDetectionMode = handsFree})["session"]["instructions"]);
     EXPECT_EQ(digest(openAIText.toUtf8()), "bc10c5f69d585ac1b789fc0b685a4d0e3b533ea1");
-    Json tools = functionDeclarations(false);
-    tools.erase(tools.begin() + 7, tools.end()); // the challenges' own
-    EXPECT_EQ(digest(jsonText(tools)), "75ac8010a74267b9c49d7d9d8ab657c9be36e6d7");
+    EXPECT_EQ(
+        digest(jsonText(functionDeclarations(false))), "be988b66e6d6761a17c0ecac43795d644e76c8a9");
 }
 
 TEST(LiveToolDeclarations, DeclareEveryTool)

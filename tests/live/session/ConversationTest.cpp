@@ -108,7 +108,8 @@ TEST_F(SessionTest, ChipCutsOffTheRunningAnswerAndGetsItsOwn)
     EXPECT_TRUE(client->texts[1].contains("the native \"Why?\" quick action chip"));
     EXPECT_TRUE(client->texts[1].contains("Action id: explainWhy\n"));
     modelSays("that goes on");
-    model().onTodoPlanDirective({.plan = GeminiLiveTodoPlan{"Old", {}, {{"a", "A", {}, {}}}}});
+    model().onToolCall(
+        GeminiLiveTodoPlanDirective{.plan = GeminiLiveTodoPlan{"Old", {}, {{"a", "A", {}, {}}}}});
     EXPECT_EQ(playback.queued, 0);
     EXPECT_FALSE(display.plan);
     model().onModelTurnComplete();
@@ -246,7 +247,7 @@ TEST_F(SessionTest, GuideOpensItsOwnSession)
 
 TEST_F(SessionTest, OpenAIsPiecesBecomeWholeWords)
 {
-    session->settings().setCanSelectOpenAIRealtimeProvider(true);
+    session->settings().setCanSelectProvider(true);
     session->settings().selectLiveProvider(Provider::OpenAIRealtime);
     goLive();
     for (const char* piece : {"Hel", "lo", "!"}) model().onOutputTranscript(piece);
@@ -288,7 +289,7 @@ TEST_F(SessionTest, DelegatedWorkIsDoneOncePerConnection)
 {
     const GeminiLiveDeepScreenAnalysisRequest first{QUuid::createUuid(), "Read this", {}};
     const auto ask = [this](const GeminiLiveDeepScreenAnalysisRequest& request) {
-        return model().onDeepScreenAnalysisRequest(request)["status"].get<std::string>();
+        return model().onToolCall(request)["status"].get<std::string>();
     };
     goLive();
     EXPECT_EQ(ask(first), "coordinator_unavailable");
@@ -323,12 +324,12 @@ TEST_F(SessionTest, PlanOfDeepThinkingIsOnlyTicked)
     };
     goLive();
     session->deepThinking().sendResult("The plan is written");
-    model().onTodoPlanDirective(plan("The model's"));
+    model().onToolCall(plan("The model's"));
     EXPECT_FALSE(display.plan);
     EXPECT_EQ(display.progress->titleText, "The model's");
     session->stop();
     goLive();
-    model().onTodoPlanDirective(plan("The next session's"));
+    model().onToolCall(plan("The next session's"));
     EXPECT_TRUE(display.plan);
 }
 
@@ -339,11 +340,11 @@ TEST_F(SessionTest, ChallengeToolKeepsAPausedChallengesProgress)
     record.id = "run";
     record.title = "Run";
     record.totalDays = 10;
-    model().onChallengeMilestoneDirective(record);
+    model().onToolCall(record);
     ASSERT_TRUE(challenges.activeChallenge());
     challenges.pause("run");
     EXPECT_FALSE(challenges.activeChallenge());
-    model().onChallengeMilestoneDirective(record);
+    model().onToolCall(record);
     EXPECT_TRUE(challenges.activeChallenge());
 }
 

@@ -12,7 +12,7 @@ TEST_F(SessionTest, ReportTellsWhatANewSessionIsGiven)
     const auto makeClient = [&providers](auto provider, auto setup) {
         return providers.makeClient(provider, setup);
     };
-    session->settings().setCanSelectOpenAIRealtimeProvider(true);
+    session->settings().setCanSelectProvider(true);
     for (const Provider provider : {Provider::Gemini, Provider::OpenAIRealtime}) {
         session->settings().selectLiveProvider(provider);
         const auto report = liveContextDebugSnapshot(*session, makeClient);

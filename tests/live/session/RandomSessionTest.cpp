@@ -10,7 +10,7 @@ TEST_F(SessionTest, AnySequenceOfEventsCanBeStopped)
 {
     std::mt19937 random(20260301);
     const auto chance = [&random](int outOf) { return int(random() % unsigned(outOf)) == 0; };
-    session->settings().setCanSelectOpenAIRealtimeProvider(true);
+    session->settings().setCanSelectProvider(true);
     const QuillfernLiveClientError loss("Connection lost");
     const std::vector<std::function<void()>> commands{[&] { session->start(); },
         [&] { session->start(); }, [&] { session->restartSession(); }, [&] { session->stop(); },
@@ -54,9 +54,13 @@ TEST_F(SessionTest, AnySequenceOfEventsCanBeStopped)
         [&] { model().onModelTurnComplete(); }, [&] { model().onError(loss); },
         [&] { model().onGoAway(double(random() % 70)); },
         [&] { model().onSessionResumptionHandle("handle"); },
-        [&] { model().onSessionContextSupplement({}); },
-        [&] { model().onDeepThinkingRequest({.id = QUuid::createUuid(), .questionText = "?"}); },
-        [&] { model().onUsageSnapshot({}); }, [&] { model().onTodoPlanDirective({}); },
+        [&] { model().onToolCall(GeminiLiveSessionContextSupplement{}); },
+        [&] {
+            model().onToolCall(
+                GeminiLiveDeepThinkingRequest{.id = QUuid::createUuid(), .questionText = "?"});
+        },
+        [&] { model().onUsageSnapshot({}); },
+        [&] { model().onToolCall(GeminiLiveTodoPlanDirective{}); },
         [&] { client->confirmation.resolve(true); }, [&] { client->confirmation.fail(loss); },
         [&] { canonicalSummary.resolve({.summaryText = "text"}), canonicalSummary = {}; }};
 

@@ -6,8 +6,9 @@ TEST_F(SessionTest, LostConnectionIsReplacedWithWhatWasSaid)
 {
     goLive();
     userSays("Where were we?");
-    model().onTodoPlanDirective({.plan = GeminiLiveTodoPlan{"Plan", "a",
-                                     {{"a", "Write", {}, GeminiLiveTodoTaskStatus::Active}}}});
+    model().onToolCall(
+        GeminiLiveTodoPlanDirective{.plan = GeminiLiveTodoPlan{"Plan", "a",
+                                        {{"a", "Write", {}, GeminiLiveTodoTaskStatus::Active}}}});
     loseConnection();
     EXPECT_EQ(session->state().lastErrorMessage(),
         "Live connection interrupted. Reconnecting automatically.");

@@ -24,9 +24,9 @@ TEST_F(SettingsTest, StoredChoicesAreCheckedWhenRead)
     EXPECT_EQ(state->responseLanguagePreference(), GeminiResponseLanguagePreference::Automatic);
 
     EXPECT_EQ(state->liveProvider(), Provider::Gemini) << "not allowed yet";
-    choices.setCanSelectOpenAIRealtimeProvider(true);
+    choices.setCanSelectProvider(true);
     EXPECT_EQ(state->liveProvider(), Provider::OpenAIRealtime);
-    choices.setCanSelectOpenAIRealtimeProvider(false);
+    choices.setCanSelectProvider(false);
     EXPECT_EQ(state->liveProvider(), Provider::Gemini);
     EXPECT_EQ(settings.text("quillfernLiveProvider"), "openai_realtime");
 }

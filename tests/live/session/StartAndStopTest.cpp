@@ -30,7 +30,7 @@ TEST_F(SessionTest, StartsHearsAnswersAndStops)
     expectAllClosed();
     ASSERT_EQ(history.size(), 1u);
     EXPECT_EQ(history[0].endReason, "user_stopped");
-    EXPECT_EQ(history[0].sessionTranscriptText(), "You: Hello\nQuillfern: Hi Ada");
+    EXPECT_EQ(transcriptText(history[0].transcriptEntries), "You: Hello\nQuillfern: Hi Ada");
     EXPECT_EQ(usage,
         QStringList({"gemini_live_session_started", "gemini_live_push_to_talk_used",
             "gemini_live_session_ended"}));
@@ -173,7 +173,7 @@ TEST_F(SessionTest, RestartsForAChoiceThatNeedsANewConnection)
     session->settings().selectLiveProvider(Provider::OpenAIRealtime); // not allowed
     run();
     EXPECT_EQ(clientCount, 1);
-    session->settings().setCanSelectOpenAIRealtimeProvider(true);
+    session->settings().setCanSelectProvider(true);
     session->settings().selectLiveProvider(Provider::OpenAIRealtime);
     run();
     EXPECT_EQ(clientCount, 2);

@@ -33,11 +33,11 @@ TEST_F(SummaryTest, AsksTheModelThenTheServiceAndKeepsTheResult)
     EXPECT_TRUE(microphone.isMuted);
     EXPECT_TRUE(client->lastText().startsWith("[quillfern end-of-session context supplement"));
     modelSays("and another thing"); // nobody listens any more
-    model().onAdaptiveBarQuickActionsDirective({});
+    model().onToolCall(GeminiLiveAdaptiveBarQuickActionsDirective{});
     EXPECT_EQ(playback.queued, 0);
     EXPECT_EQ(phase(), Phase::Thinking);
 
-    model().onSessionContextSupplement({.visualContextNotes = {"An editor"}});
+    model().onToolCall(GeminiLiveSessionContextSupplement{.visualContextNotes = {"An editor"}});
     run();
     EXPECT_EQ(summaryRequest.liveContextSupplement->visualContextNotes, QStringList{"An editor"});
     EXPECT_EQ(summaryRequest.durationText, "2 min 5 sec");
@@ -90,10 +90,10 @@ TEST_F(SummaryTest, FallsBackToWhatThisComputerKnows)
             userSays("Hello");
         else
             session->requests().requestNextStep();
-        model().onTodoPlanDirective(
-            {.plan = c.hasTranscript ? std::optional(GeminiLiveTodoPlan{"Plan", {},
-                                           {{"t1", "Test", {}, GeminiLiveTodoTaskStatus::Done}}})
-                                     : std::nullopt});
+        model().onToolCall(GeminiLiveTodoPlanDirective{.plan = c.hasTranscript
+                ? std::optional(GeminiLiveTodoPlan{
+                      "Plan", {}, {{"t1", "Test", {}, GeminiLiveTodoTaskStatus::Done}}})
+                : std::nullopt});
         end();
         model().onModelTurnComplete(); // without calling the tool
         run();
@@ -149,7 +149,8 @@ TEST_F(SummaryTest, ASessionInWhichNothingHappenedEndsQuietly)
     EXPECT_EQ(session->state().lastErrorMessage(), std::nullopt);
 
     goLive();
-    model().onTodoPlanDirective({.plan = display.plan}); // a guide begins by itself
+    model().onToolCall(
+        GeminiLiveTodoPlanDirective{.plan = display.plan}); // a guide begins by itself
     end();
     EXPECT_EQ(status(), Status::Stopping);
 }

@@ -46,7 +46,7 @@ export function Card({ content, onCopy }: CardProps) {
 function CardLink({ url, title }: { url: string | null; title: string | null }) {
     if (!url || !isWebAddress(url)) return title ? <p class="small">{title}</p> : null;
     return (
-        <WebLink url={url} action="openLink" class="line small link">
+        <WebLink url={url} class="line small link">
             <Icon name="open" />
             <span class="one-line">{title || url}</span>
         </WebLink>

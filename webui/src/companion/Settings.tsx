@@ -8,7 +8,7 @@ import { Scroll } from "../parts/Panel";
 import { text } from "../texts";
 import { Instructions } from "./Instructions";
 import { Choice, Section, Setting } from "./Setting";
-import type { CompanionState, Provider, ResponseLanguage, Settings, Shortcut } from "./state";
+import type { CompanionState, ResponseLanguage, Settings, Shortcut } from "./state";
 
 interface SettingsProps {
     state: CompanionState;
@@ -91,11 +91,6 @@ const languages: { value: ResponseLanguage; key: "settings.auto" | null; label: 
     { value: "traditionalChineseTaiwan", key: null, label: "繁中" },
 ];
 
-const providers: { value: Provider; label: string }[] = [
-    { value: "gemini", label: "Gemini Live" },
-    { value: "openai_realtime", label: "GPT Realtime" },
-];
-
 function Talking({ state: { session, settings } }: { state: CompanionState }) {
     const { geminiLiveVoiceNames, selectedGeminiLiveVoiceName: voice } = settings;
     return (
@@ -123,7 +118,7 @@ function Talking({ state: { session, settings } }: { state: CompanionState }) {
             {settings.canSelectProvider && (
                 <Choice
                     name={text("settings.service")}
-                    options={providers}
+                    options={settings.liveProviders}
                     selected={session.provider}
                     onSelect={(provider) => post("companion/setProvider", { provider })}
                 />

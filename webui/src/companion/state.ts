@@ -16,7 +16,6 @@ export interface CompanionState extends PageState {
     sessionInstructionImport: TemplateImport;
 }
 
-export type Provider = "gemini" | "openai_realtime";
 export type ResponseLanguage = "automatic" | "english" | "traditionalChineseTaiwan";
 
 export interface Session {
@@ -27,7 +26,7 @@ export interface Session {
     isLivePaused: boolean;
     isAdaptiveBarVisible: boolean;
     listeningMode: "handsFree" | "pushToTalk";
-    provider: Provider;
+    provider: string; // one of the settings' liveProviders
     providerTitle: string;
     responseLanguage: ResponseLanguage;
     responseLanguageTitle: string;
@@ -77,6 +76,7 @@ export interface Settings {
     showsDeveloperFacingItems: boolean;
     appVersionText: string;
     canSelectProvider: boolean;
+    liveProviders: { value: string; label: string }[];
     canSelectLanguage: boolean;
     selectedGeminiLiveVoiceName: string;
     geminiLiveVoiceNames: string[];

@@ -6,13 +6,11 @@ export const isWebAddress = (url: string) => /^https?:\/\//.test(url);
 
 interface WebLinkProps {
     url: string;
-    // The page's action that opens it in the browser.
-    action?: string;
     class?: string;
     children: ComponentChildren;
 }
 
-export function WebLink({ url, action = "openSource", class: look, children }: WebLinkProps) {
+export function WebLink({ url, class: look, children }: WebLinkProps) {
     if (!isWebAddress(url)) return <span class={look}>{children}</span>;
     return (
         <a
@@ -21,7 +19,7 @@ export function WebLink({ url, action = "openSource", class: look, children }: W
             title={url}
             onClick={(event) => {
                 event.preventDefault();
-                void post(action, { url });
+                void post("openLink", { url });
             }}
         >
             {children}

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "memory/GeminiLiveSessionHistoryEntry.h"
+#include "GeminiLiveSessionHistoryEntry.h"
 
 // There may be ten thousand, each with all that was said: a list with one entry more shares the
 // others.

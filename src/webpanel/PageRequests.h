@@ -1,18 +1,25 @@
 #pragma once
 
-#include "webpanel/WebPanelEngine.h"
-#include "webpanel/WebPanelPage.h"
+#include "WebPanelEngine.h"
+#include "WebPanelPage.h"
 
-// What all panels' pages ask for, and how it is read.
+// What several pages ask for, and how it is read.
 
 // A value of another type counts as missing. Only numbers serve as flags, too: true unless zero.
 std::optional<QString> textIn(const Json& payload, const char* key);
 std::optional<double> numberIn(const Json& payload, const char* key);
+std::optional<qint64> wholeNumberIn(const Json& payload, const char* key); // a fraction is cut off
 std::optional<bool> flagIn(const Json& payload, const char* key);
 
-// "openSource": opens a web page in the browser. Other links, which may come from a model, are left
-// alone.
-void answerOpenSource(WebPanelPage& page, const WebPanelEngine& engine);
+template <typename Enumeration>
+std::optional<Enumeration> namedValueIn(const Json& payload, const char* key)
+{
+    return valueNamed<Enumeration>(textIn(payload, key).value_or(QString()));
+}
+
+// "copyText", and "openLink": opens a web page in the browser. Other links, which may come from a
+// model, are left alone.
+void answerTextActions(WebPanelPage& page, const WebPanelEngine& engine);
 
 // The height that the contents of a page want.
 class ContentHeight {

@@ -2,6 +2,9 @@
 
 #include "live/values/LenientValues.h"
 
+#include <QClipboard>
+#include <QGuiApplication>
+
 std::optional<QString> textIn(const Json& payload, const char* key)
 {
     return textValue(payload, {key});
@@ -13,18 +16,26 @@ std::optional<double> numberIn(const Json& payload, const char* key)
     return value && value->is_number() ? std::optional(value->get<double>()) : std::nullopt;
 }
 
+std::optional<qint64> wholeNumberIn(const Json& payload, const char* key)
+{
+    const Json* value = firstPresent(payload, {key});
+    return value && value->is_number() ? lenientInteger(*value) : std::nullopt;
+}
+
 std::optional<bool> flagIn(const Json& payload, const char* key)
 {
     const Json* value = firstPresent(payload, {key});
     return value && !value->is_string() ? lenientBoolean(*value) : std::nullopt;
 }
 
-void answerOpenSource(WebPanelPage& page, const WebPanelEngine& engine)
+void answerTextActions(WebPanelPage& page, const WebPanelEngine& engine)
 {
-    page.on("openSource", [&engine](const Json& payload) {
-        const QString url = textIn(payload, "url").value_or(QString());
-        // Not QUrl::scheme(), which is always in lower case.
-        if (url.startsWith("http:") || url.startsWith("https:")) engine.openLink(QUrl(url));
+    page.on("copyText", [](const Json& payload) {
+        const auto text = textIn(payload, "text");
+        if (text && !text->isEmpty()) QGuiApplication::clipboard()->setText(*text);
+    });
+    page.on("openLink", [&engine](const Json& payload) {
+        if (const auto url = textIn(payload, "url")) engine.openLink(QUrl(*url));
     });
 }
 

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "SessionHistoryEntries.h"
 #include "backend/GeminiScreenAnalysis.h"
 #include "base/Published.h"
 #include "memory/ScreenQuestionHistoryEntry.h"
+#include "memory/SessionHistoryEntries.h"
 #include "projects/SessionInstructionTemplate.h"
 
 class CompanionPermissions;
