@@ -48,11 +48,14 @@ void LiveListening::handlePushToTalkTransition(ShortcutTransition transition)
 void LiveListening::setListeningActive(bool isActive, const QString& source)
 {
     const LiveSessionState& session = m_services.session.state();
+    const bool isConnecting = session.status() == GeminiLiveSessionStatus::Connecting;
+    const bool isPushToTalk = session.listeningMode() == GeminiLiveListeningMode::PushToTalk;
+    if (isConnecting && isPushToTalk) return m_services.session.setMicrophoneMuted(!isActive);
     if (!session.isConnected()) {
         if (!isActive) m_services.bar.change(updateListeningState, false);
         return;
     }
-    if (session.listeningMode() == GeminiLiveListeningMode::HandsFree) {
+    if (!isPushToTalk) {
         const bool hasChanged = session.isLivePaused() == isActive;
         m_services.session.setLivePaused(!isActive);
         if (hasChanged)

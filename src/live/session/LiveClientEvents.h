@@ -51,6 +51,7 @@ private:
     void onError(const QuillfernLiveClientError& error) override
     {
         m_opening.cancelStarterNudge();
+        m_conversation.loseConnection();
         m_reconnect.connectionLost(error);
     }
     void onGoAway(std::optional<double> secondsLeft) override

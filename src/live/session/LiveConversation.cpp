@@ -13,6 +13,7 @@ namespace {
 
 constexpr auto thinkingIndicatorDelay = 800ms;
 constexpr auto thinkingTimeLimit = 90s;
+constexpr qsizetype longestKeptSpeech = 6000; // pieces of 20 ms
 
 }
 
@@ -40,6 +41,7 @@ void LiveConversation::beginConnection(QuillfernLiveClient* client)
 void LiveConversation::end()
 {
     beginConnection(nullptr);
+    m_keptSpeech = std::nullopt;
     m_voice.reset();
 }
 
@@ -106,6 +108,11 @@ void LiveConversation::setHandsFreePaused(bool isPaused)
 
 void LiveConversation::onAudioActivityStart()
 {
+    if (mustKeepSpeech()) {
+        if (!m_keptSpeech) m_keptSpeech = KeptSpeech{};
+        m_keptSpeech->hasEnded = false;
+        return;
+    }
     if (!m_state.isConnected() || !isPushToTalk()) return;
     m_state.isUserSpeechActive.set(true);
     m_turn.client->sendActivityStart();
@@ -116,6 +123,11 @@ void LiveConversation::onAudioActivityStart()
 
 void LiveConversation::onAudioData(const QByteArray& pcm16)
 {
+    if (mustKeepSpeech()) {
+        if (!m_keptSpeech) m_keptSpeech = KeptSpeech{}; // it began before the connection was lost
+        if (m_keptSpeech->pieces.size() < longestKeptSpeech) m_keptSpeech->pieces += pcm16;
+        return;
+    }
     if (!m_state.isConnected() || m_state.isLivePaused()) return;
     if (isPushToTalk() && !m_turn.hasSentActivityStart) return; // began on another connection
     m_turn.client->sendAudio(pcm16);
@@ -124,11 +136,25 @@ void LiveConversation::onAudioData(const QByteArray& pcm16)
 
 void LiveConversation::onAudioActivityEnd()
 {
+    if (mustKeepSpeech()) {
+        m_state.isUserSpeechActive.set(false);
+        if (m_keptSpeech) m_keptSpeech->hasEnded = true;
+        return;
+    }
     if (!m_state.isConnected() || !isPushToTalk()) return;
     m_state.isUserSpeechActive.set(false);
     if (!std::exchange(m_turn.hasSentActivityStart, false)) return;
     m_turn.client->sendActivityEnd();
     m_thinkingIndicator.schedule(thinkingIndicatorDelay);
+}
+
+void LiveConversation::sendKeptSpeech()
+{
+    const auto speech = std::exchange(m_keptSpeech, std::nullopt);
+    if (!speech || speech->pieces.isEmpty() || !isPushToTalk()) return;
+    onAudioActivityStart();
+    for (const QByteArray& piece : speech->pieces) onAudioData(piece);
+    if (speech->hasEnded) onAudioActivityEnd();
 }
 
 void LiveConversation::onAudioStreamEnd()

@@ -26,6 +26,10 @@ public:
 
     // A new connection starts with no turn running and nothing suppressed.
     void beginConnection(QuillfernLiveClient* client);
+    // Until the next one, what is said with the talk key is kept.
+    void loseConnection() { m_turn.isLost = true; }
+    // To the new connection.
+    void sendKeptSpeech();
     // Ends the talk and everything that waits.
     void end();
 
@@ -79,6 +83,7 @@ private:
     // What dies with a connection
     struct Turn {
         QuillfernLiveClient* client = nullptr;
+        bool isLost = false;
         bool hasSentActivityStart = false; // push-to-talk
         bool isRunning = false; // the model has shown that it works on an answer
         bool isOutputActive = false; // and has begun to speak
@@ -91,6 +96,15 @@ private:
     bool isPushToTalk() const
     {
         return m_state.listeningMode() == GeminiLiveListeningMode::PushToTalk;
+    }
+    // Of one press of the talk key, or of several.
+    struct KeptSpeech {
+        QByteArrayList pieces;
+        bool hasEnded = false;
+    };
+    bool mustKeepSpeech() const
+    {
+        return isPushToTalk() && m_state.isActive() && (!m_turn.client || m_turn.isLost);
     }
     void interruptModelOutputLocally();
     void startUserTurnListening();
@@ -110,6 +124,7 @@ private:
     bool m_isWorthKeeping = false;
     LiveTranscripts m_transcripts;
     Turn m_turn;
+    std::optional<KeptSpeech> m_keptSpeech;
     DelayedAction m_thinkingIndicator;
     DelayedAction m_thinkingTimeout;
 };
