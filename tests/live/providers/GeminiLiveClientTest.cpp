@@ -158,6 +158,11 @@ TEST(GeminiLiveUsage, SplitsTokensAndCountsSearches)
     EXPECT_EQ(snapshot, expected);
     EXPECT_FALSE(usageSnapshot(Json::parse(R"({"usageMetadata":[]})")));
 
+    const auto live = usageSnapshot(Json::parse(R"({"usageMetadata": {"responseTokenCount": 57,
+        "responseTokensDetails": [{"modality": "AUDIO", "tokenCount": 50}]}})"));
+    EXPECT_EQ(live->candidatesTokenCount, 57);
+    EXPECT_EQ(live->candidatesTokens, (GeminiLiveUsageTokenCounts{.audio = 50, .other = 7}));
+
     const auto senseless = usageSnapshot(Json::parse(R"({"usageMetadata": {"promptTokensDetails": [
         {"modality": "TEXT", "tokenCount": 9223372036854775807},
         {"modality": "TEXT", "tokenCount": 9223372036854775807}]}})"));
