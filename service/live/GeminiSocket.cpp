@@ -97,7 +97,10 @@ void GeminiSocket::setUp(const Json& setup)
     if (!model.startsWith("models/")) throw policyRefusal("The model is not found: " + model);
     if (setup.at("generationConfig").at("responseModalities") != Json::array({"AUDIO"}))
         throw policyRefusal("This model answers by audio only");
-    m_isBlocking = model.startsWith("models/gemini-3.1-flash-live");
+    const bool isNext = model.startsWith("models/gemini-3.8-live");
+    if (isNext && setup["generationConfig"].contains("thinkingConfig"))
+        throw policyRefusal("This model takes no thinkingConfig");
+    m_isBlocking = isNext || model.startsWith("models/gemini-3.1-flash-live");
     const Json detection = setup.value("realtimeInputConfig", Json::object())
                                .value("automaticActivityDetection", Json::object());
     m_ear.detectsSpeech = detection.value("disabled", false) == false;

@@ -75,7 +75,7 @@ bool requestsPlanDrafting(const Json& call)
 
 bool GeminiLiveClient::isWebSearchAvailable() const
 {
-    return offersGoogleSearch(m_setup.modelName);
+    return GeminiLiveModel::named(m_setup.modelName).offersGoogleSearch;
 }
 
 void GeminiLiveClient::disconnect()
@@ -249,7 +249,7 @@ void GeminiLiveClient::handleToolCall(const Json& toolCall)
         if (const auto id = textValue(call, {"id"}); id && !id->isEmpty())
             entry["id"] = toJson(*id);
         if (const Json scheduling = schedulingOf(tool, response);
-            scheduling.is_string() && !waitsForTools(m_setup.modelName))
+            scheduling.is_string() && !GeminiLiveModel::named(m_setup.modelName).waitsForTools)
             entry["scheduling"] = scheduling;
         responses.push_back(entry);
     }
