@@ -147,6 +147,7 @@ void GeminiSocket::takeInput(const Json& input)
                 throw LiveRefusal("Unsupported audio");
             const QByteArray sound = bytesIn(value, "data");
             m_heardBytes += sound.size();
+            m_isSpeech = true;
             m_ear.hear(sound);
         } else if (kind == "video") {
             if (textOf(value, "mimeType") != "image/jpeg") throw LiveRefusal("Unsupported image");
@@ -157,6 +158,7 @@ void GeminiSocket::takeInput(const Json& input)
             m_readCharacters += text.size();
             answer(text);
         } else if (kind == "activityStart") {
+            m_isSpeech = false;
             activityStarted();
         } else if (kind == "activityEnd") {
             if (!m_isActive) throw LiveRefusal("An activity ends that has not started");
@@ -202,12 +204,19 @@ void GeminiSocket::activityStarted()
 void GeminiSocket::activityEnded()
 {
     m_isActive = false;
-    answer(m_ear.end());
+    const auto utterance = m_ear.end();
+    if (m_isSpeech) return answer(utterance);
+    answerWaiting();
 }
 
 void GeminiSocket::answer(Input input)
 {
     m_inputs.push_back(std::move(input));
+    answerWaiting();
+}
+
+void GeminiSocket::answerWaiting()
+{
     if (!m_turn.isRunning() && !m_isActive)
         m_turn.start([this](std::stop_token stop) { return answerInputs(stop); });
 }

@@ -79,9 +79,8 @@ void OpenAIRealtimeClient::sendText(const QString& text)
 {
     const QString trimmed = text.trimmed();
     if (trimmed.isEmpty()) return;
-    const bool isScreenContext = trimmed.startsWith("[quillfern current screen context]");
-    sendUserItem(trimmed, isScreenContext);
-    if (isScreenContext) return;
+    sendUserItem(trimmed, isScreenContext(trimmed));
+    if (isScreenContext(trimmed)) return;
     m_latency.beginTurn();
     requestResponse();
 }
