@@ -29,6 +29,12 @@ void Ear::begin()
     if (!m_before.isEmpty()) m_utterance->hear(std::exchange(m_before, {}));
 }
 
+void Ear::forget()
+{
+    m_utterance.reset();
+    m_before.clear();
+}
+
 SpeechRecognizer::Utterance Ear::end()
 {
     if (!m_utterance) begin();

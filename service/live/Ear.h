@@ -21,6 +21,8 @@ public:
     void begin();
     bool isInUtterance() const { return m_utterance.has_value(); }
     SpeechRecognizer::Utterance end();
+    // Drops what it has heard.
+    void forget();
 
 private:
     SpeechRecognizer& m_recognizer;

@@ -99,7 +99,7 @@ void OpenAISocket::appendAudio(const Json& event)
 void OpenAISocket::clearAudio(const Json&)
 {
     m_bufferedBytes = 0;
-    m_ear.end();
+    m_ear.forget();
     sendEvent("input_audio_buffer.cleared");
 }
 

@@ -100,8 +100,8 @@ private:
 
     Model read(const std::string& path) const
     {
-        Model model(ngram_model_read(m_config.get(), path.c_str(), NGRAM_AUTO,
-            logmath_retain(ps_get_logmath(m_decoder.get()))));
+        Model model(ngram_model_read(
+            m_config.get(), path.c_str(), NGRAM_AUTO, ps_get_logmath(m_decoder.get())));
         if (!model) throw std::runtime_error("The language model can't be read: " + path);
         return model;
     }

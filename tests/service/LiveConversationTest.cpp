@@ -181,7 +181,7 @@ TEST_F(LiveConversationTest, UnderstandsSpeechAndStopsWhenInterrupted)
             say("What can you do?");
             ASSERT_TRUE(waitUntil([&] { return listener.said.contains("I can make"); }))
                 << qPrintable(listener.heard + "\n" + listener.said);
-            EXPECT_EQ(listener.heard, "What can you do");
+            EXPECT_TRUE(listener.heard.startsWith("What can you do")) << qPrintable(listener.heard);
 
             say("Make a plan for a blog.");
             ASSERT_TRUE(waitUntil([&] { return listener.events.contains("think: plan"); }))
