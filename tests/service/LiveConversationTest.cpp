@@ -173,6 +173,7 @@ TEST_F(LiveConversationTest, UnderstandsSpeechAndStopsWhenInterrupted)
             const auto say = [&](const QString& words) {
                 listener.heard.clear();
                 listener.said.clear();
+                client->sendVoiceStopped(std::chrono::milliseconds(100));
                 client->sendActivityStart();
                 client->sendAudio(spokenWords(words, isGemini ? 16000 : Voice::sampleRate));
                 client->sendAudio(QByteArray(Voice::sampleRate * 2, 0));

@@ -24,6 +24,7 @@ public:
     void sendActivityStart() override;
     void sendActivityEnd() override;
     void sendAudioStreamEnd() override;
+    void sendVoiceStopped(std::chrono::milliseconds) override { } // the provider keeps count
     void sendVideoFrame(const QByteArray& jpeg) override;
     void sendText(const QString& text) override;
 

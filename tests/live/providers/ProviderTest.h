@@ -17,6 +17,7 @@ public:
     {
         note("error: " + failureText(error));
     }
+    void onAnswerFailed(const QString& reason) override { note("no answer: " + reason); }
     void onGoAway(std::optional<double> seconds) override
     {
         note("go away " + (seconds ? QString::number(*seconds) : "soon"));
