@@ -188,12 +188,18 @@ bool showsMinimizedTextPromptAffordance(const AdaptiveBarState& state)
     return state.content.canUseScreenAnalysisTextPrompt && isMinimizedBarFree(state);
 }
 
+std::optional<QString> noticeText(const AdaptiveBarState& state)
+{
+    const auto& notice = state.liveControl.liveSessionNotice;
+    if (!notice || (state.liveControl.isRunning() && !notice->isForSession)) return std::nullopt;
+    return notice->messageText;
+}
+
 std::optional<QString> minimizedText(const AdaptiveBarState& state)
 {
     const AdaptiveBarRichCard& card = state.content.card;
     const AdaptiveBarPlanModel& plan = state.plan;
-    if (!state.liveControl.isRunning() && state.liveControl.liveSessionNotice)
-        return state.liveControl.liveSessionNotice->messageText;
+    if (const auto notice = noticeText(state)) return notice;
     if (card.source == Source::ActionCard)
         if (const auto text = firstFilled(
                 {&card.titleText, &card.bodyText, &card.copyableTitleText, &card.copyableText}))

@@ -36,6 +36,8 @@ bool showsMinimizedTextPrompt(const AdaptiveBarState& state);
 bool showsMinimizedTextPromptAffordance(const AdaptiveBarState& state);
 
 // The small bar
+// Why the session has ended, or what went wrong in it.
+std::optional<QString> noticeText(const AdaptiveBarState& state);
 std::optional<QString> minimizedText(const AdaptiveBarState& state);
 bool isCollapsedMinimizedBar(const AdaptiveBarState& state);
 bool showsMinimizedProjectRouteControl(const AdaptiveBarState& state);

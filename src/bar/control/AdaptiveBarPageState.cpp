@@ -228,6 +228,8 @@ bool hasContent(const AdaptiveBarState& state, Tab tab)
 
 QString statusText(const AdaptiveBarState& state)
 {
+    if (const auto notice = noticeText(state); notice && state.liveControl.isRunning())
+        return *notice;
     const AdaptiveBarLiveActivity activity = liveActivity(state);
     if (activity == AdaptiveBarLiveActivity::Idle) {
         const QString title = liveControlConnectedTitleText(state).trimmed();

@@ -54,6 +54,10 @@ private:
         m_conversation.loseConnection();
         m_reconnect.connectionLost(error);
     }
+    void onAnswerFailed(const QString& reason) override
+    {
+        m_conversation.handleAnswerFailure(reason);
+    }
     void onGoAway(std::optional<double> secondsLeft) override
     {
         m_opening.cancelStarterNudge();

@@ -51,6 +51,15 @@ void LiveConversation::forgetTalk()
     m_isWorthKeeping = false;
 }
 
+void LiveConversation::setPhase(Phase phase)
+{
+    // The next answer is under way: why the last one failed is past.
+    const auto& notice = m_state.lastNotice();
+    if (notice && notice->isForSession && phase != Phase::Listening)
+        m_state.showMessage(std::nullopt);
+    m_state.interactionPhase.set(phase);
+}
+
 void LiveConversation::userActed()
 {
     keepTalk();
@@ -170,7 +179,7 @@ void LiveConversation::onAudioSuppressed(double level, double seconds)
     if (m_voice.isInterruptedBy(level, seconds)) interruptModelOutputLocally();
 }
 
-// The provider isn't told: it goes on, and the rest of its answer is dropped.
+// The provider may go on: the rest of its answer is dropped.
 void LiveConversation::interruptModelOutputLocally()
 {
     if (!m_voice.isAudible() && m_state.interactionPhase() != Phase::Speaking) return;
@@ -330,8 +339,13 @@ void LiveConversation::handleModelProgress(GeminiLiveModelProgressKind kind)
 
 bool LiveConversation::handleInterruption()
 {
-    m_voice.stop();
+    dropVoice();
     return handleModelTurnComplete();
+}
+
+void LiveConversation::handleAnswerFailure(const QString& reason)
+{
+    m_state.showMessage(reason, true);
 }
 
 bool LiveConversation::handleModelTurnComplete()
@@ -374,9 +388,16 @@ void LiveConversation::returnToListeningAfterNonSpokenOutput()
 
 // Playback
 
+void LiveConversation::dropVoice()
+{
+    const auto unheard = m_voice.rest();
+    m_voice.stop();
+    if (m_turn.client) m_turn.client->sendVoiceStopped(unheard);
+}
+
 void LiveConversation::stopVoice()
 {
-    m_voice.stop();
+    dropVoice();
     cancelThinkingTimers();
     m_turn.isSearchExpected = false;
 }

@@ -33,7 +33,7 @@ public:
     // Ends the talk and everything that waits.
     void end();
 
-    void setPhase(GeminiLiveInteractionPhase phase) { m_state.interactionPhase.set(phase); }
+    void setPhase(GeminiLiveInteractionPhase phase);
 
     // What the user does with the microphone
     void setMicrophoneMuted(bool isMuted);
@@ -66,6 +66,7 @@ public:
     void handleInputTranscript(const QString& text);
     void handleOutputTranscript(const QString& text);
     void handleModelProgress(GeminiLiveModelProgressKind kind);
+    void handleAnswerFailure(const QString& reason);
     // These two are false while paused, and while the answer that was asked for is still to come.
     bool handleInterruption();
     bool handleModelTurnComplete();
@@ -109,6 +110,7 @@ private:
     void interruptModelOutputLocally();
     void startUserTurnListening();
     void cutOffRunningAnswer();
+    void dropVoice();
     void stopVoice();
     void cancelThinkingTimers();
     bool awaitsRequestedAnswerAfterTurn();
