@@ -38,11 +38,12 @@ void LiveListening::handleNavigationShortcut(void (LiveRequests::*request)())
 void LiveListening::handlePushToTalkTransition(ShortcutTransition transition)
 {
     const LiveSessionState& session = m_services.session.state();
-    const bool isPressed = transition == ShortcutTransition::Pressed;
-    if (session.listeningMode() == GeminiLiveListeningMode::PushToTalk)
-        setListeningActive(isPressed, "hotkey");
-    else if (isPressed)
-        setListeningActive(session.isMicrophoneMuted(), "hotkey");
+    const bool isTap = transition == ShortcutTransition::Tapped;
+    if (session.listeningMode() == GeminiLiveListeningMode::HandsFree) {
+        if (isTap) setListeningActive(session.isMicrophoneMuted(), "hotkey");
+    } else if (!isTap) {
+        setListeningActive(transition == ShortcutTransition::Pressed, "hotkey");
+    }
 }
 
 void LiveListening::setListeningActive(bool isActive, const QString& source)

@@ -131,6 +131,22 @@ std::vector<GeminiLiveTranscriptEntry> visibleTranscriptEntries(const AdaptiveBa
     return {entries.end() - std::ptrdiff_t(std::min(count, entries.size())), entries.end()};
 }
 
+std::vector<GeminiLiveTranscriptEntry> exchangeBelowCard(const AdaptiveBarState& state)
+{
+    const AdaptiveBarContentModel& content = state.content;
+    std::vector<GeminiLiveTranscriptEntry> exchange;
+    for (const GeminiLiveTranscriptEntry& entry : content.transcriptEntries) {
+        if (entry.id == content.inFlightTranscriptEntryID
+            || entry.id <= content.lastEntryIDBeforeCard.value_or(-1))
+            continue;
+        const bool isQuestion = entry.speaker == GeminiLiveTranscriptSpeaker::User;
+        if (isQuestion) exchange.clear();
+        if (exchange.size() == 2) exchange.pop_back();
+        if (isQuestion || !exchange.empty()) exchange.push_back(entry);
+    }
+    return exchange;
+}
+
 bool canExpandTranscript(const AdaptiveBarState& state)
 {
     return state.content.transcriptEntries.size() >= 3;
@@ -200,7 +216,7 @@ std::optional<QString> minimizedText(const AdaptiveBarState& state)
     const AdaptiveBarRichCard& card = state.content.card;
     const AdaptiveBarPlanModel& plan = state.plan;
     if (const auto notice = noticeText(state)) return notice;
-    if (card.source == Source::ActionCard)
+    if (card.source == Source::ActionCard && !plan.isNewerThanCard)
         if (const auto text = firstFilled(
                 {&card.titleText, &card.bodyText, &card.copyableTitleText, &card.copyableText}))
             return text;

@@ -22,6 +22,8 @@ bool showsSessionSummarySurface(const AdaptiveBarState& state);
 // Transcripts
 bool showsTranscript(const AdaptiveBarState& state);
 std::vector<GeminiLiveTranscriptEntry> visibleTranscriptEntries(const AdaptiveBarState& state);
+// The last question since the card came, with its answer: it stands below the card.
+std::vector<GeminiLiveTranscriptEntry> exchangeBelowCard(const AdaptiveBarState& state);
 bool canExpandTranscript(const AdaptiveBarState& state);
 std::vector<AdaptiveBarScreenQuestionTranscriptMessage> screenQuestionTranscriptMessages(
     const AdaptiveBarState& state);
