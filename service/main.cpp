@@ -1,5 +1,8 @@
 #include "Service.h"
 
+#include "app/Configuration.h"
+#include "base/Environment.h"
+
 #include <QCommandLineParser>
 #include <QCoreApplication>
 #include <QDir>
@@ -7,6 +10,18 @@
 
 #include <csignal>
 #include <cstdio>
+
+// Gemini answers where there is a key for both.
+static std::optional<ProviderKey> keyOfTheUser()
+{
+    using enum ProviderKey::Provider;
+    const auto environment = QProcessEnvironment::systemEnvironment();
+    if (const auto key = environmentText(environment, "GEMINI_API_KEY"))
+        return ProviderKey{Gemini, geminiBaseURL(environment), *key};
+    if (const auto key = environmentText(environment, "OPENAI_API_KEY"))
+        return ProviderKey{OpenAI, openAIBaseURL(environment), *key};
+    return std::nullopt;
+}
 
 int main(int argc, char** argv)
 {
@@ -32,7 +47,7 @@ int main(int argc, char** argv)
 
     try {
         QDir().mkpath(QFileInfo(parser.value(data)).path());
-        Service service(parser.value(data));
+        Service service(parser.value(data), keyOfTheUser());
         if (parser.isSet(hooks)) {
             service.http().route("POST", "/test/rules", [&service](const ServiceRequest& request) {
                 service.http().addRule(fromJson<ServiceRule>(request.json()));
@@ -46,7 +61,10 @@ int main(int argc, char** argv)
         quint16 listening = service.listen(parser.value(port).toUShort());
         if (listening == 0 && !parser.isSet(port)) listening = service.listen(0);
         if (listening == 0) {
-            std::fprintf(stderr, "Port %s is taken.\n", qPrintable(parser.value(port)));
+            std::fprintf(stderr,
+                "Port %s is in use by another program, or needs more rights. End "
+                "that program, or choose another port with --port.\n",
+                qPrintable(parser.value(port)));
             return 1;
         }
         std::printf("Quillfern's local service listens on http://127.0.0.1:%d\n", listening);

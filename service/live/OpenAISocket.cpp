@@ -18,8 +18,9 @@ constexpr auto endOfResponse = 20ms;
 }
 
 OpenAISocket::OpenAISocket(std::unique_ptr<QWebSocket> newSocket, Clock& clock, LiveOrders& orders,
-    const LiveTokens& tokens)
+    const LiveTokens& tokens, SpeechRecognizer& recognizer)
     : LiveSocket(std::move(newSocket), Frames::Text, clock, orders)
+    , m_ear(recognizer, Voice::sampleRate)
 {
     const QByteArray authorization = socket().request().rawHeader("Authorization");
     const bool isAllowed = tokens.opensOpenAI(authorization.mid(qstrlen("Bearer ")));
@@ -30,8 +31,8 @@ OpenAISocket::OpenAISocket(std::unique_ptr<QWebSocket> newSocket, Clock& clock, 
         });
         return;
     }
-    m_detector.onStart = [this] { speechStarted(); };
-    m_detector.onEnd = [this] { speechStopped(); };
+    m_ear.onStart = [this] { speechStarted(); };
+    m_ear.onEnd = [this] { speechStopped(); };
     sendEvent("session.created", {{"session", m_session}});
 }
 
@@ -41,11 +42,14 @@ const std::map<std::string, OpenAISocket::Handler> OpenAISocket::handlers = {
     {"input_audio_buffer.clear", &OpenAISocket::clearAudio},
     {"input_audio_buffer.commit", &OpenAISocket::commitAudio},
     {"conversation.item.create", &OpenAISocket::createItem},
+    {"conversation.item.truncate", &OpenAISocket::truncateItem},
     {"response.create", &OpenAISocket::createResponse},
+    {"response.cancel", &OpenAISocket::cancelResponse},
 };
 
 void OpenAISocket::receive(const Json& event)
 {
+    m_eventID = textOf(event, "event_id");
     const QString type = textOf(event, "type");
     const auto handler = handlers.find(type.toStdString());
     if (handler == handlers.end()) throw LiveRefusal("Invalid value for \"type\": " + type);
@@ -56,8 +60,8 @@ void OpenAISocket::refuse(const LiveRefusal& refusal)
 {
     sendEvent("error",
         {{"error",
-            {{"type", "invalid_request_error"}, {"code", refusal.code},
-                {"message", refusal.what()}}}});
+            {{"type", "invalid_request_error"}, {"code", refusal.code}, {"message", refusal.what()},
+                {"event_id", toJson(m_eventID)}}}});
 }
 
 void OpenAISocket::updateSession(const Json& event)
@@ -78,9 +82,9 @@ void OpenAISocket::updateSession(const Json& event)
         tools.insert(textOf(tool, "name"));
     }
     m_session.update(session);
-    m_model.prepare(textOf(session, "instructions"), std::move(tools));
+    m_model->prepare(textOf(session, "instructions"), std::move(tools));
     if (const Json input = audio.value("input", Json::object()); input.contains("turn_detection"))
-        m_detectsSpeech = !input["turn_detection"].is_null();
+        m_ear.detectsSpeech = !input["turn_detection"].is_null();
     setupAccepted();
 }
 
@@ -90,12 +94,15 @@ void OpenAISocket::appendAudio(const Json& event)
 {
     const QByteArray sound = bytesIn(event, "audio");
     m_bufferedBytes += sound.size();
-    if (m_detectsSpeech) m_detector.hear(sound);
+    // With a talk key all that is sent belongs to an utterance.
+    if (!m_ear.detectsSpeech && !m_ear.isInUtterance()) m_ear.begin();
+    m_ear.hear(sound);
 }
 
 void OpenAISocket::clearAudio(const Json&)
 {
     m_bufferedBytes = 0;
+    m_ear.forget();
     sendEvent("input_audio_buffer.cleared");
 }
 
@@ -123,12 +130,34 @@ void OpenAISocket::createItem(const Json& event)
                 && !textOf(part, "image_url").startsWith("data:image/jpeg;base64,"))
                 throw LiveRefusal("Unsupported image");
             if (textOf(part, "type") != "input_text") continue;
-            if (auto turn = turnForText(m_model, textOf(part, "text"))) m_next = std::move(turn);
+            if (auto turn = turnForText(*m_model, textOf(part, "text"))) {
+                m_next = std::move(turn);
+                m_utterance.reset();
+            }
         }
     } else {
         throw LiveRefusal("Unknown kind of item: " + type);
     }
     sendEvent("conversation.item.done", {{"item", item}});
+}
+
+void OpenAISocket::truncateItem(const Json& event)
+{
+    const auto item = m_spokenItems.find(textOf(event, "item_id"));
+    if (item == m_spokenItems.end()) throw LiveRefusal("There is no such spoken item");
+    const std::chrono::milliseconds end(event.at("audio_end_ms").get<int>());
+    if (end > item->second) throw LiveRefusal("The audio is already shorter than that");
+    item->second = end;
+    sendEvent("conversation.item.truncated",
+        {{"item_id", event["item_id"]}, {"content_index", 0}, {"audio_end_ms", end.count()}});
+}
+
+void OpenAISocket::cancelResponse(const Json&)
+{
+    if (!m_response.isRunning())
+        throw LiveRefusal(
+            "Cancellation failed: no active response found", "response_cancel_not_active");
+    stopResponse();
 }
 
 void OpenAISocket::createResponse(const Json&)
@@ -142,28 +171,27 @@ void OpenAISocket::createResponse(const Json&)
 
 void OpenAISocket::speechStarted()
 {
+    m_ear.begin();
     sendEvent("input_audio_buffer.speech_started");
-    cancelResponse();
+    stopResponse();
 }
 
 void OpenAISocket::speechStopped()
 {
     sendEvent("input_audio_buffer.speech_stopped");
     takeUtterance();
-    cancelResponse(); // one that was asked for while the user spoke
+    stopResponse(); // one that was asked for while the user spoke
     respond();
 }
 
 void OpenAISocket::takeUtterance()
 {
     m_bufferedBytes = 0;
-    m_next = turnForSpeech(m_model);
+    m_utterance = m_ear.end();
     sendEvent("input_audio_buffer.committed");
-    sendEvent("conversation.item.input_audio_transcription.completed",
-        {{"transcript", toJson(m_next->heard)}});
 }
 
-void OpenAISocket::cancelResponse()
+void OpenAISocket::stopResponse()
 {
     if (!m_response.isRunning()) return;
     m_response.cancel();
@@ -179,6 +207,11 @@ void OpenAISocket::respond()
 Task<> OpenAISocket::perform(QString responseID, std::stop_token stop)
 {
     sendEvent("response.created", {{"response", {{"id", toJson(responseID)}}}});
+    if (const auto utterance = std::exchange(m_utterance, std::nullopt)) {
+        m_next = co_await turnForSpeech(m_model, *utterance, stop);
+        sendEvent("conversation.item.input_audio_transcription.completed",
+            {{"transcript", toJson(m_next->heard)}});
+    }
     QString speech;
     if (m_next) {
         LiveTurn turn = *std::exchange(m_next, std::nullopt);
@@ -202,7 +235,7 @@ Task<> OpenAISocket::perform(QString responseID, std::stop_token stop)
     } else if (m_calling && !m_outputs.empty()) {
         std::vector<Json> responses;
         for (const LiveToolCall& call : m_calling->calls) responses.push_back(m_outputs[call.id]);
-        speech = m_model.speechAfter(*m_calling, responses);
+        speech = m_model->speechAfter(*m_calling, responses);
         m_outputs.clear();
     }
     co_await speak(responseID, speech, stop);
@@ -215,8 +248,12 @@ Task<> OpenAISocket::speak(QString responseID, QString speech, std::stop_token s
         co_return;
     }
     const QByteArray sound = co_await Voice::soundOf(speech, stop);
-    const auto sendPiece = [this, responseID](const QByteArray& piece, const QString& words) {
-        const Json response{{"response_id", toJson(responseID)}};
+    const QString itemID = "item_" + newUuidText();
+    m_spokenItems[itemID] = Voice::duration(sound);
+    const auto sendPiece = [this, responseID, itemID](
+                               const QByteArray& piece, const QString& words) {
+        const Json response{
+            {"response_id", toJson(responseID)}, {"item_id", toJson(itemID)}, {"content_index", 0}};
         const auto sendDelta = [&](const char* type, const QString& delta) {
             Json event = response;
             event["delta"] = toJson(delta);
@@ -226,7 +263,7 @@ Task<> OpenAISocket::speak(QString responseID, QString speech, std::stop_token s
         sendDelta("response.output_audio.delta", piece.toBase64());
     };
     co_await Voice::stream(clock(), speech, sound, Voice::Pieces::Letters, sendPiece, stop);
-    const Json item{{"type", "message"}, {"role", "assistant"},
+    const Json item{{"id", toJson(itemID)}, {"type", "message"}, {"role", "assistant"},
         {"content", Json::array({{{"type", "output_audio"}, {"transcript", toJson(speech)}}})}};
     sendEvent("response.output_item.done", {{"item", item}});
     co_await clock().sleep(endOfResponse, stop);

@@ -28,8 +28,9 @@ QString textOf(bool value) { return value ? "true" : "false"; }
 
 }
 
-ScreenQuestions::ScreenQuestions(Services services)
-    : m_services(std::move(services))
+ScreenQuestions::ScreenQuestions(const CompanionServices& services, CompanionProjects& projects)
+    : m_services(services)
+    , m_projects(projects)
     , m_contextTurns(m_services.backend)
     , m_screenAnalysis(m_services.backend)
 {
@@ -118,7 +119,7 @@ void ScreenQuestions::startScreenQuestionThread()
     QuillfernProjectStore& projects = m_services.memory.projects;
     const bool hadProject = !projects.activeProjects().empty();
     const QString title = localized("Quick Questions");
-    auto place = m_services.projects.placeForWork(title);
+    auto place = m_projects.placeForWork(title);
     if (place && hadProject) {
         place->sessionID =
             projects.createSession(place->projectID, title, m_services.clock.now())->id;
@@ -269,10 +270,10 @@ void ScreenQuestions::finish(const Run& run, const GeminiContextTurnResult& resu
             {"latency_profile", run.usesResponsiveProfile ? "responsive" : "accurate"},
             {"trigger", toJson(triggerOf(requestID))}});
 
-    m_services.projects.applyTurn(
+    m_projects.applyTurn(
         run.questionText, answer.answerText, result.contextPatch, result.planPatch);
     const Thread thread = refreshed(run.thread);
-    fileEntry({.id = QUuid::createUuid(),
+    const ScreenQuestionHistoryEntry entry{.id = QUuid::createUuid(),
         .workThreadID = thread.id,
         .workThreadTitle =
             ScreenQuestionHistoryEntry::threadTitle(thread.titleText, run.questionText),
@@ -283,14 +284,19 @@ void ScreenQuestions::finish(const Run& run, const GeminiContextTurnResult& resu
         .confidence = answer.confidence,
         .model = deepThinkingModelLabel(answer.model, triggerOf(requestID)),
         .didUpdateWorkingContext = true,
-        .didUpdatePlan = result.planPatch.has_value()});
+        .didUpdatePlan = result.planPatch.has_value()};
+    fileEntry(entry);
+    const auto detail = entry.hasSeparateDetail() ? std::optional(entry.detailText) : std::nullopt;
 
     if (requestID) {
         m_services.session.screenAnalysis().finish(*requestID);
         m_services.bar.change(clearDeepThinkingProgress, progressKind);
+        m_services.bar.change(presentThoughtOutAnswer, run.questionText, answer.answerText, detail);
     } else {
         m_services.bar.change(presentScreenQuestionAnswer,
-            {.questionText = run.questionText, .answerText = answer.answerText});
+            {.questionText = run.questionText,
+                .answerText = answer.answerText,
+                .detailText = detail});
     }
     m_services.session.screenAnalysis().sendResult(
         delegatedScreenAnalysisResultText(run.questionText, answer, requestID.has_value()));
@@ -319,7 +325,7 @@ void ScreenQuestions::fileEntry(const ScreenQuestionHistoryEntry& entry)
     m_services.storage.syncScreenQuestionHistory(entry);
 
     QuillfernProjectStore& projects = m_services.memory.projects;
-    const auto place = m_services.projects.placeForWork(entry.workThreadTitle);
+    const auto place = m_projects.placeForWork(entry.workThreadTitle);
     if (!place) return;
     QuillfernProjectMessage question{.id = QUuid::createUuid(),
         .projectID = place->projectID,

@@ -1,5 +1,6 @@
 #include "OnboardingPanelManager.h"
 
+#include "LaunchSurface.h"
 #include "PanelPlacement.h"
 #include "base/Text.h"
 
@@ -232,13 +233,16 @@ void OnboardingPanelManager::handleSignInStateChange(bool isSignedIn)
         m_services.companion.start();
         if (m_panel.isVisible()) m_panel.window()->raise(); // above the bar, which has just come
         if (m_step() == Step::SignIn) m_step.set(Step::Promise);
+        if (m_services.account.hasSignedInByItself() && !launchSurfaceDecision(m_services)) close();
         return;
     }
     // Nothing that follows works for somebody who isn't signed in.
     m_step.set(Step::SignIn);
+    m_role = std::nullopt;
+    m_otherRole.clear();
+    m_firstProject.forgetChoice();
     if (!m_completion.isRunning()) return;
     m_completion.cancel();
-    m_firstProject.cancel();
     show();
 }
 

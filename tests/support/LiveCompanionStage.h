@@ -60,7 +60,7 @@ struct LiveCompanionStage {
     }
 
     // For another program of the same user
-    CompanionManager::Services services()
+    CompanionSurroundings services()
     {
         return {.account = *account,
             .backend = backend,
@@ -145,6 +145,7 @@ private:
         runTask([&](std::stop_token stop) {
             return tokens->saveTokens(text("access_token"), text("refresh_token"), stop);
         });
+        settings.remove("areStoredSupabaseTokensVoid");
         settings.set("betaAccessUserID", fromJson<QString>(session["user"]["id"]));
         settings.set("betaAccessEmail", fromJson<QString>(session["user"]["email"]));
     }

@@ -17,6 +17,7 @@ QuillfernLiveVoiceProcessingAudioEngineError::unavailableInputFormat()
 
 QuillfernLiveVoiceProcessingAudioEngine::~QuillfernLiveVoiceProcessingAudioEngine()
 {
+    const Hurry hurry(*this);
     teardown(VoiceProcessing::Disable);
 }
 
@@ -70,8 +71,8 @@ void QuillfernLiveVoiceProcessingAudioEngine::configureVoiceProcessingGraph()
     close();
     if (!m_echoCanceller)
         m_echoCanceller.emplace(PulsePlayback::sampleRate, PulseCapture::sampleRate);
-    auto connection =
-        std::make_unique<PulseConnection>([this] { m_engineQueue.add([this] { recover(); }); });
+    auto connection = std::make_unique<PulseConnection>(
+        m_hurries, [this] { m_engineQueue.add([this] { recover(); }); });
     if (!connection->hasMicrophone())
         throw QuillfernLiveVoiceProcessingAudioEngineError::unavailableInputFormat();
     m_connection = std::move(connection);
