@@ -61,6 +61,7 @@ const disconnected: LiveStatus = {
     connectedTitleText: "Live session active",
     usesGuidedSessionStartTitle: false,
     canStart: true,
+    isConnectionLost: false,
 };
 
 const screenPrompt: TextPrompt = {
@@ -365,6 +366,7 @@ export const states: Record<string, Made> = {
     notice: {
         ...ready,
         layout: { width: 360, height: 52 },
+        liveStatus: { ...disconnected, isConnectionLost: true },
         content: { ...noContent, minimizedText: "The connection was lost. Your plan is saved." },
         textPrompt: {
             ...screenPrompt,

@@ -295,6 +295,14 @@ void AdaptiveBarManager::toggleLiveSession()
     });
 }
 
+void AdaptiveBarManager::continueLostSession()
+{
+    if (!isLiveControlEnabled(state()) || !state().liveControl.isIdle()) return;
+    change(dismissSessionSummary);
+    record("live_session", "start_from_disconnected");
+    m_services.companion.startLiveMode();
+}
+
 void AdaptiveBarManager::toggleLiveStartChooser()
 {
     if (!showsLiveStartChooserControl(state())) return closeLiveStartChooser();

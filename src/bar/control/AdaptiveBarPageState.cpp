@@ -47,7 +47,8 @@ Json liveStatusJson(const AdaptiveBarState& state)
         {"isMicrophoneMuted", live.isLiveMicrophoneMuted}, {"isLivePaused", live.isLivePaused},
         {"connectedTitleText", toJson(liveControlConnectedTitleText(state))},
         {"usesGuidedSessionStartTitle", usesGuidedSessionStartTitle(state)},
-        {"canStart", live.canStartLiveSession}};
+        {"canStart", live.canStartLiveSession},
+        {"isConnectionLost", live.isConnectionLost}};
 }
 
 Json contentJson(const AdaptiveBarState& state)

@@ -125,6 +125,7 @@ struct AdaptiveBarLiveControlModel {
     GeminiLiveListeningMode liveListeningMode = GeminiLiveListeningMode::HandsFree;
     bool isLiveMicrophoneMuted = true;
     bool isLivePaused = false;
+    bool isConnectionLost = false; // it ended the last session, which can go on
     QString liveShortcutPrimaryDisplayText;
     bool canStartLiveSession = false;
     bool hasSessionInstructions = false;

@@ -131,6 +131,7 @@ Task<> LiveSessionManager::startLiveSession(std::stop_token stop)
 void LiveSessionManager::resetForStart()
 {
     m_state.showMessage(std::nullopt);
+    m_state.isConnectionLost.set(false);
     m_state.latestSessionSummary.set(std::nullopt);
     m_state.sessionSummaryState.set({});
     for (auto* counter : {&m_state.sentAudioChunkCount, &m_state.sentVideoFrameCount,
@@ -225,6 +226,7 @@ void LiveSessionManager::completeReconnect(bool isResumed)
 void LiveSessionManager::endSessionAfterReconnectExhaustion(std::exception_ptr reason)
 {
     const auto localSummary = m_summarizer.localSummary();
+    m_state.isConnectionLost.set(true);
     try {
         std::rethrow_exception(reason);
     } catch (const std::exception& error) {

@@ -53,6 +53,7 @@ struct LiveSessionState {
     PublishedLater<bool> isMicrophoneMuted{true};
     PublishedLater<bool> isLivePaused;
     PublishedLater<std::optional<int>> idleAutoEndWarningRemainingSeconds;
+    PublishedLater<bool> isConnectionLost; // for good: it ended the last session
     PublishedLater<std::optional<QString>> lastErrorMessage;
     PublishedLater<std::optional<GeminiLiveSessionNotice>> lastNotice; // the same text
 

@@ -89,11 +89,17 @@ function Line({ state }: { state: BarState }) {
                 </span>
             )}
             {listening.isVisible && <Microphone listening={listening} />}
-            {isAtRest && liveStatus.canStart && (
-                <Button look="compact" onClick={() => post("toggleLiveSession")}>
-                    {text(isNotice(state) ? "bar.startAgain" : "bar.start")}
-                </Button>
-            )}
+            {isAtRest &&
+                liveStatus.canStart &&
+                (liveStatus.isConnectionLost ? (
+                    <Button look="compact" onClick={() => post("continueLostSession")}>
+                        {text("continue")}
+                    </Button>
+                ) : (
+                    <Button look="compact" onClick={() => post("toggleLiveSession")}>
+                        {text(isNotice(state) ? "bar.startAgain" : "bar.start")}
+                    </Button>
+                ))}
         </>
     );
 }

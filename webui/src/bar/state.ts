@@ -32,6 +32,8 @@ export interface LiveStatus {
     connectedTitleText: string;
     usesGuidedSessionStartTitle: boolean;
     canStart: boolean;
+    // The last session ended that way and can go on.
+    isConnectionLost: boolean;
 }
 
 export interface Content {
