@@ -75,6 +75,7 @@ const screenPrompt: TextPrompt = {
     isScreenAnalysisLoading: false,
     showsMinimizedPrompt: false,
     canToggleMinimizedPrompt: true,
+    returnedQuestion: null,
 };
 
 const ready: Made = {

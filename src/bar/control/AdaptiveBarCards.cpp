@@ -275,6 +275,13 @@ void presentScreenQuestionAnswer(
         isNewQuestion ? SurfaceSelection::NewContent : SurfaceSelection::Ordinary);
 }
 
+void returnScreenQuestion(AdaptiveBarState& state, const QString& question)
+{
+    state.content.returnedQuestion = {QUuid::createUuid(), question};
+    if (state.liveControl.isConnected())
+        state.content.textPromptMode = AdaptiveBarTextPromptMode::ScreenAnalysis;
+}
+
 void clearScreenQuestionAnswerPreview(AdaptiveBarState& state)
 {
     state.content.screenQuestionAnswerPreview = std::nullopt;
@@ -329,6 +336,7 @@ void resetBarContent(AdaptiveBarState& state)
     state.plan = {};
     setCard(state, {});
     clearScreenQuestionAnswerPreview(state);
+    content.returnedQuestion = std::nullopt;
     content.deepThinkingProgress = std::nullopt;
     state.pendingQuickActionHasObservedResponseActivity = false;
     selectCurrentSurface(state, SurfaceSelection::NewContent);

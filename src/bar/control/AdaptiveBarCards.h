@@ -37,6 +37,8 @@ void presentSessionStartCard(
 
 void presentScreenQuestionAnswer(
     AdaptiveBarState& state, const AdaptiveBarScreenQuestionAnswerPreview& answer);
+// Into its field, to be asked again.
+void returnScreenQuestion(AdaptiveBarState& state, const QString& question);
 void clearScreenQuestionAnswerPreview(AdaptiveBarState& state);
 
 void unpinRichCard(AdaptiveBarState& state);

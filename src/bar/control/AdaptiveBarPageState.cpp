@@ -183,7 +183,8 @@ Json textPromptJson(const AdaptiveBarState& state, const AdaptiveBarPageLayout& 
         {"isScreenAnalysisAvailable", content.canUseScreenAnalysisTextPrompt},
         {"isScreenAnalysisLoading", content.isScreenAnalysisTextPromptLoading},
         {"showsMinimizedPrompt", showsMinimizedTextPrompt(state)},
-        {"canToggleMinimizedPrompt", showsMinimizedTextPromptAffordance(state)}};
+        {"canToggleMinimizedPrompt", showsMinimizedTextPromptAffordance(state)},
+        {"returnedQuestion", toJson(content.returnedQuestion)}};
 }
 
 Json summaryJson(const std::optional<GeminiLiveSessionSummary>& summary)

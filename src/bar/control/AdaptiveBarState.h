@@ -61,6 +61,7 @@ struct AdaptiveBarContentModel {
 
     std::optional<AdaptiveBarScreenQuestionAnswerPreview> screenQuestionAnswerPreview;
     bool isScreenQuestionTranscriptHidden = true;
+    std::optional<AdaptiveBarReturnedQuestion> returnedQuestion;
     std::optional<AdaptiveBarDeepThinkingProgress> deepThinkingProgress;
 
     AdaptiveBarTextPromptMode textPromptMode = AdaptiveBarTextPromptMode::GeminiLive;

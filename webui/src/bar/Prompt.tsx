@@ -1,5 +1,5 @@
 import type { ComponentChildren } from "preact";
-import { useState } from "preact/hooks";
+import { useEffect, useState } from "preact/hooks";
 import { post } from "../native";
 import { Composer, Tool } from "../parts/Controls";
 import { Icon } from "../parts/Marks";
@@ -14,12 +14,22 @@ export interface TypedPrompt {
     send: () => void;
 }
 
-export function useTypedPrompt(onRefusal: () => void): TypedPrompt {
+export function useTypedPrompt(
+    returned: TextPrompt["returnedQuestion"] | undefined,
+    onRefusal: () => void,
+): TypedPrompt {
     const [words, setWords] = useState("");
+    // What stands there already is newer.
+    const putBack = (earlier: string) => setWords((now) => now || earlier);
+    useEffect(() => {
+        if (returned) putBack(returned.text);
+    }, [returned?.id]);
     const send = async () => {
+        setWords("");
         const { accepted } = await post<{ accepted: boolean }>("sendPrompt", { text: words });
-        if (accepted) setWords((now) => (now === words ? "" : now));
-        else onRefusal();
+        if (accepted) return;
+        putBack(words);
+        onRefusal();
     };
     return { words, setWords, send };
 }

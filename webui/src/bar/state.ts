@@ -127,6 +127,8 @@ export interface TextPrompt {
     isScreenAnalysisLoading: boolean;
     showsMinimizedPrompt: boolean;
     canToggleMinimizedPrompt: boolean;
+    // It has failed and goes back into its field.
+    returnedQuestion: { id: string; text: string } | null;
 }
 
 export interface BarState extends PageState {
