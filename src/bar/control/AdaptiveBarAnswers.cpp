@@ -237,7 +237,7 @@ QString activeChallengeRouteHelpText(const AdaptiveBarState& state)
 Actions visibleQuickActions(const AdaptiveBarState& state)
 {
     const AdaptiveBarLiveControlModel& live = state.liveControl;
-    if (state.plan.pendingQuickActionLabelText || !canSubmitTextPrompt(state)
+    if (state.plan.pendingQuickActionLabelText || !live.isConnected()
         || shouldShowSessionEndSurface(state) || live.isListening || live.isThinking
         || live.isSearching)
         return {};

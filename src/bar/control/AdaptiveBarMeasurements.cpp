@@ -62,6 +62,13 @@ private:
     const AdaptiveBarTextHeight& m_textHeight;
 };
 
+// A tab that has only its one line to say, and perhaps chips.
+double emptyTabHeight(const Measurer& measure)
+{
+    return std::max(100.0, 28 + measure.line(Text) + measure.chips() + composerFooter)
+        + measure.secondPromptLine();
+}
+
 // The summary's lists stand in two columns; a single one has both.
 double summaryHeight(const GeminiLiveSessionSummary& summary, const Measurer& measure)
 {
@@ -136,7 +143,7 @@ double planHeight(const AdaptiveBarState& state, const Measurer& measure)
 {
     const auto& plan = state.plan;
     const auto index = std::size_t(plan.currentTaskIndex);
-    if (index >= plan.planTasks.size()) return 100;
+    if (index >= plan.planTasks.size()) return emptyTabHeight(measure);
 
     const GeminiLiveTodoTask& task = plan.planTasks[index];
     double height = 112 + measure.line(Small) + measure.text(task.labelText, Title)
@@ -165,13 +172,21 @@ double transcriptTabHeight(const AdaptiveBarState& state, const AdaptiveBarTextH
     if (showsTranscript(state))
         return transcriptHeight(state, textHeight) + aroundList + measure.secondPromptLine();
     // What was said in a session that is over
-    return state.content.sessionTranscript.isEmpty() ? 100 : 220 + aroundList;
+    const auto& said = state.content.sessionTranscript;
+    if (said.isEmpty()) return emptyTabHeight(measure);
+    constexpr std::ptrdiff_t mostEntries = 6; // they fill it
+    const Entries& earlier = *said.earlierEntries;
+    Entries last(earlier.end() - std::min(mostEntries, std::ssize(earlier)), earlier.end());
+    if (said.lastEntry) last.push_back(*said.lastEntry);
+    return std::min(measure.conversation(last, last.size()), 220.0) + aroundList
+        + measure.secondPromptLine();
 }
 
 double nowTabHeight(const AdaptiveBarState& state, const AdaptiveBarTextHeight& textHeight)
 {
     if (state.content.card.hasContent()) return cardHeight(state, textHeight);
     const Measurer measure(state, textHeight);
+    if (state.content.transcriptEntries.empty()) return emptyTabHeight(measure);
     const double conversation = measure.conversation(state.content.transcriptEntries, 2);
     return std::clamp(28 + conversation + measure.chips() + composerFooter, 100.0, 356.0)
         + measure.secondPromptLine();
