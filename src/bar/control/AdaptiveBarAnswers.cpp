@@ -281,6 +281,7 @@ bool isLiveControlEnabled(const AdaptiveBarState& state)
 AdaptiveBarLiveActivity liveActivity(const AdaptiveBarState& state)
 {
     using enum AdaptiveBarLiveActivity;
+    if (state.liveControl.isVoiceHeard) return Speaking;
     if (state.liveControl.isListening) return Listening;
     if (state.liveControl.isSearching) return Searching;
     if (state.liveControl.isThinking) return Thinking;

@@ -47,6 +47,7 @@ AdaptiveBarBindings::AdaptiveBarBindings(
     mirror<GeminiLiveListeningMode>(session.listeningMode, into(&Live::liveListeningMode));
     mirror<bool>(session.isMicrophoneMuted, into(&Live::isLiveMicrophoneMuted));
     mirror<bool>(session.isLivePaused, into(&Live::isLivePaused));
+    mirror<bool>(session.isVoiceHeard, into(&Live::isVoiceHeard));
     mirror<bool>(session.isConnectionLost, into(&Live::isConnectionLost));
     mirror<GeminiLiveHoldShortcut>(m_sources.holdShortcut, [](auto& state, const auto& shortcut) {
         state.liveControl.liveShortcutPrimaryDisplayText = shortcut.displayText();

@@ -24,11 +24,13 @@ Json entriesJson(const Entries& entries)
     return json;
 }
 
-Json activityJson(const AdaptiveBarLiveControlModel& live, const QString& title)
+Json activityJson(const AdaptiveBarState& state, Ellipsis ellipsis)
 {
-    return {{"isListening", live.isListening}, {"isThinking", live.isThinking},
-        {"isSearching", live.isSearching}, {"isSpeaking", live.isSpeaking},
-        {"titleText", toJson(title)}};
+    using enum AdaptiveBarLiveActivity;
+    const AdaptiveBarLiveActivity activity = liveActivity(state);
+    return {{"isListening", activity == Listening}, {"isThinking", activity == Thinking},
+        {"isSearching", activity == Searching}, {"isSpeaking", activity == Speaking},
+        {"titleText", toJson(liveActivityTitleText(activity, ellipsis))}};
 }
 
 Json listeningJson(const AdaptiveBarLiveControlModel& live)
@@ -262,8 +264,7 @@ Json adaptiveBarPageState(const AdaptiveBarState& state, const AdaptiveBarPageLa
     return {{"mode", toJson(state.content.mode)},
         {"selectedSurface", toJson(state.content.selectedSurface)},
         {"pointerLabel", toJson(state.position.pointerLabel)},
-        {"activity",
-            activityJson(live, liveActivityTitleText(liveActivity(state), Ellipsis::With))},
+        {"activity", activityJson(state, Ellipsis::With)},
         {"overlay", adaptiveBarOverlayName(state)},
         {"layout", {{"width", layout.panelSize.width()}, {"height", layout.panelSize.height()}}},
         {"content", contentJson(state)}, {"steps", stepsJson(state.content)},
@@ -294,9 +295,7 @@ Json adaptiveBarMenuPageState(const AdaptiveBarState& state)
             {"hasUnreadUpdate", state.content.unreadSurfaceTabs.contains(tab)}});
     return {{"selectedSurface", toJson(state.content.selectedSurface)},
         {"layout", {{"width", 520}, {"height", 66}}},
-        {"activity",
-            activityJson(
-                state.liveControl, liveActivityTitleText(liveActivity(state), Ellipsis::Without))},
+        {"activity", activityJson(state, Ellipsis::Without)},
         {"listening", listeningJson(state.liveControl)}, {"liveStatus", liveStatusJson(state)},
         {"statusText", toJson(statusText(state))}, {"tabs", std::move(tabs)}};
 }

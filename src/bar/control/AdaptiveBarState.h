@@ -122,6 +122,7 @@ struct AdaptiveBarLiveControlModel {
     bool isThinking = false;
     bool isSearching = false;
     bool isSpeaking = false;
+    bool isVoiceHeard = false; // also when the session listens again already
     GeminiLiveSessionStatus liveSessionStatus;
     GeminiLiveListeningMode liveListeningMode = GeminiLiveListeningMode::HandsFree;
     bool isLiveMicrophoneMuted = true;

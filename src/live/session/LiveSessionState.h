@@ -50,6 +50,7 @@ struct LiveSessionState {
 
     PublishedLater<double> currentAudioPowerLevel;
     PublishedLater<bool> isUserSpeechActive;
+    PublishedLater<bool> isVoiceHeard; // the model's, which outlasts its turn
     PublishedLater<bool> isMicrophoneMuted{true};
     PublishedLater<bool> isLivePaused;
     PublishedLater<std::optional<int>> idleAutoEndWarningRemainingSeconds;
