@@ -69,7 +69,7 @@ TEST_F(LiveModeTest, ALostSessionGoesOnInItsProject)
     const auto project = stage.projects().selectedProjectID();
     talk("Remember this");
     for (int loss = 0; loss < 3; ++loss) {
-        stage.model().onDisconnected(QuillfernLiveClientError("Gone"));
+        stage.model().onError(QuillfernLiveClientError("Gone"));
         stage.run(3s);
     }
     stage.run(12s);

@@ -50,7 +50,7 @@ void LiveVoice::reset()
 {
     m_watchdog.cancel();
     m_echo.cancel();
-    m_isPlaying = m_isExpected = m_isMicrophoneSuppressed = false;
+    m_isExpected = m_isMicrophoneSuppressed = false;
     m_state.isVoiceHeard.set(false);
     m_queuedEnd = {};
     forgetInterruption();
@@ -89,8 +89,7 @@ bool LiveVoice::isInterruptedBy(double level, double seconds)
 
 void LiveVoice::setPlaying(bool isPlaying)
 {
-    m_isPlaying = isPlaying;
-    m_state.isVoiceHeard.set(isPlaying);
+    if (isPlaying != this->isPlaying()) m_state.isVoiceHeard.set(isPlaying);
     updateMicrophoneSuppression();
 }
 
