@@ -94,6 +94,7 @@ void AdaptiveBarManager::updatePositionFromWindowFrame(
 {
     change(::updatePositionFromWindowFrame, place, screen);
     persistBarPosition(state().position, m_services.settings);
+    m_services.liveSession.shareScreen(screen.number);
 }
 
 // Modes, tabs and transcripts

@@ -265,6 +265,18 @@ TEST_F(SessionTest, BusySessionIsNotIdle)
     EXPECT_EQ(status(), Status::Disconnected);
 }
 
+TEST_F(SessionTest, TheModelSeesTheScreenToWhichTheBarWasMoved)
+{
+    const auto shared = [this] { return session->state().sharedScreen()->number; };
+    goLive();
+    session->shareScreen(7);
+    run();
+    EXPECT_EQ(shared(), 7u);
+    session->stop();
+    goLive();
+    EXPECT_EQ(shared(), 1u) << "a new session looks where the pointer is";
+}
+
 TEST_F(SessionTest, ScreenSharingIsTakenUpOnceMore)
 {
     goLive();
