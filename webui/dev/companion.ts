@@ -32,6 +32,7 @@ const home: Made = {
         statusText: "Off",
         isListeningActive: false,
         isLivePaused: false,
+        hasMicrophone: true,
         isAdaptiveBarVisible: false,
         listeningMode: "handsFree",
         provider: "gemini",

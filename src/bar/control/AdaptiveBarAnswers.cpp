@@ -192,8 +192,10 @@ std::optional<QString> minimizedText(const AdaptiveBarState& state)
 {
     const AdaptiveBarRichCard& card = state.content.card;
     const AdaptiveBarPlanModel& plan = state.plan;
-    if (!state.liveControl.isRunning() && state.liveControl.liveSessionNotice)
-        return state.liveControl.liveSessionNotice->messageText;
+    const AdaptiveBarLiveControlModel& live = state.liveControl;
+    if (!live.isRunning() && live.liveSessionNotice) return live.liveSessionNotice->messageText;
+    if (live.isConnected() && !live.hasMicrophone && card.source == Source::SessionStart)
+        return liveControlConnectedTitleText(state); // rather than an invitation to speak
     if (card.source == Source::ActionCard)
         if (const auto text = firstFilled(
                 {&card.titleText, &card.bodyText, &card.copyableTitleText, &card.copyableText}))
@@ -260,6 +262,7 @@ Actions visibleQuickActions(const AdaptiveBarState& state)
 QString liveControlConnectedTitleText(const AdaptiveBarState& state)
 {
     const AdaptiveBarLiveControlModel& live = state.liveControl;
+    if (!live.hasMicrophone) return localized("No microphone. You can type.");
     const bool isHandsFree = live.liveListeningMode == GeminiLiveListeningMode::HandsFree;
     if (isHandsFree && live.isLivePaused) return localized("Live paused");
     if (live.currentProjectTitle) return *live.currentProjectTitle;

@@ -35,9 +35,10 @@ Json activityJson(const AdaptiveBarState& state, Ellipsis ellipsis)
 
 Json listeningJson(const AdaptiveBarLiveControlModel& live)
 {
-    return {{"isVisible", live.isConnected()}, {"isEnabled", live.isConnected()},
-        {"isListening", live.isListening}, {"isMicrophoneMuted", live.isLiveMicrophoneMuted},
-        {"isLivePaused", live.isLivePaused}, {"mode", toJson(live.liveListeningMode)}};
+    return {{"isVisible", live.isConnected()},
+        {"isEnabled", live.isConnected() && live.hasMicrophone}, {"isListening", live.isListening},
+        {"isMicrophoneMuted", live.isLiveMicrophoneMuted}, {"isLivePaused", live.isLivePaused},
+        {"mode", toJson(live.liveListeningMode)}};
 }
 
 Json liveStatusJson(const AdaptiveBarState& state)
@@ -49,8 +50,7 @@ Json liveStatusJson(const AdaptiveBarState& state)
         {"isMicrophoneMuted", live.isLiveMicrophoneMuted}, {"isLivePaused", live.isLivePaused},
         {"connectedTitleText", toJson(liveControlConnectedTitleText(state))},
         {"usesGuidedSessionStartTitle", usesGuidedSessionStartTitle(state)},
-        {"canStart", live.canStartLiveSession},
-        {"isConnectionLost", live.isConnectionLost}};
+        {"canStart", live.canStartLiveSession}, {"isConnectionLost", live.isConnectionLost}};
 }
 
 Json contentJson(const AdaptiveBarState& state)

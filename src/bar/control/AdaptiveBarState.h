@@ -125,6 +125,7 @@ struct AdaptiveBarLiveControlModel {
     bool isVoiceHeard = false; // also when the session listens again already
     GeminiLiveSessionStatus liveSessionStatus;
     GeminiLiveListeningMode liveListeningMode = GeminiLiveListeningMode::HandsFree;
+    bool hasMicrophone = true;
     bool isLiveMicrophoneMuted = true;
     bool isLivePaused = false;
     bool isConnectionLost = false; // it ended the last session, which can go on

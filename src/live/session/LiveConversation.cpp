@@ -13,6 +13,7 @@ namespace {
 
 constexpr auto thinkingIndicatorDelay = 800ms;
 constexpr auto thinkingTimeLimit = 90s;
+constexpr auto microphoneSilenceLimit = 2s;
 
 }
 
@@ -27,6 +28,7 @@ LiveConversation::LiveConversation(LiveSessionState& state, Clock& clock,
     , m_transcripts(state, clock)
     , m_thinkingIndicator(clock, [this] { showWaiting(); })
     , m_thinkingTimeout(clock, [this] { giveUpWaiting(); })
+    , m_microphoneLoss(clock, [this] { loseMicrophone(); })
 {
 }
 
@@ -40,6 +42,7 @@ void LiveConversation::beginConnection(QuillfernLiveClient* client)
 void LiveConversation::end()
 {
     beginConnection(nullptr);
+    m_microphoneLoss.cancel();
     m_voice.reset();
 }
 
@@ -142,6 +145,24 @@ void LiveConversation::onAudioSuppressed(double level, double seconds)
 {
     m_state.suppressedEchoAudioChunkCount.set(m_state.suppressedEchoAudioChunkCount() + 1);
     if (m_voice.isInterruptedBy(level, seconds)) interruptModelOutputLocally();
+}
+
+// Comes all the time, also while muted, for as long as there is a microphone.
+void LiveConversation::onAudioPowerLevel(double level)
+{
+    m_state.currentAudioPowerLevel.set(level);
+    if (!m_state.hasMicrophone()) m_state.hasMicrophone.set(true);
+    m_microphoneLoss.schedule(microphoneSilenceLimit);
+}
+
+void LiveConversation::loseMicrophone()
+{
+    m_state.hasMicrophone.set(false);
+    m_state.currentAudioPowerLevel.set(0);
+    if (isPushToTalk())
+        onAudioActivityEnd();
+    else
+        onAudioStreamEnd(); // what was said until then can be answered
 }
 
 // The provider isn't told: it goes on, and the rest of its answer is dropped.

@@ -71,7 +71,7 @@ public:
     void onAudioActivityEnd() override;
     void onAudioStreamEnd() override;
     void onAudioSuppressed(double level, double seconds) override;
-    void onAudioPowerLevel(double level) override { m_state.currentAudioPowerLevel.set(level); }
+    void onAudioPowerLevel(double level) override;
     void onPlaybackActivityChanged(bool isActive) override;
     void onPlaybackError(const QString& message) override;
 
@@ -92,6 +92,7 @@ private:
     {
         return m_state.listeningMode() == GeminiLiveListeningMode::PushToTalk;
     }
+    void loseMicrophone();
     void interruptModelOutputLocally();
     void startUserTurnListening();
     void cutOffRunningAnswer();
@@ -112,4 +113,5 @@ private:
     Turn m_turn;
     DelayedAction m_thinkingIndicator;
     DelayedAction m_thinkingTimeout;
+    DelayedAction m_microphoneLoss;
 };

@@ -132,6 +132,7 @@ void LiveSessionManager::resetForStart()
 {
     m_state.showMessage(std::nullopt);
     m_state.isConnectionLost.set(false);
+    m_state.hasMicrophone.set(true);
     m_state.latestSessionSummary.set(std::nullopt);
     m_state.sessionSummaryState.set({});
     for (auto* counter : {&m_state.sentAudioChunkCount, &m_state.sentVideoFrameCount,
@@ -160,7 +161,9 @@ Task<> LiveSessionManager::startMicrophone(std::stop_token stop)
     try {
         co_await m_inputs.microphone.start(setup, m_conversation, stop);
     } catch (const std::exception& error) {
-        throw GeminiLiveMicrophoneStreamerError::failedToStart(error);
+        qWarning("⚠️ %s", GeminiLiveMicrophoneStreamerError::failedToStart(error).what());
+        m_inputs.microphone.stop();
+        m_state.hasMicrophone.set(false); // one can type
     }
 }
 

@@ -51,6 +51,7 @@ struct LiveSessionState {
     PublishedLater<double> currentAudioPowerLevel;
     PublishedLater<bool> isUserSpeechActive;
     PublishedLater<bool> isVoiceHeard; // the model's, which outlasts its turn
+    PublishedLater<bool> hasMicrophone{true}; // else there is only typing
     PublishedLater<bool> isMicrophoneMuted{true};
     PublishedLater<bool> isLivePaused;
     PublishedLater<std::optional<int>> idleAutoEndWarningRemainingSeconds;

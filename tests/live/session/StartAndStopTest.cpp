@@ -87,19 +87,31 @@ TEST_F(SessionTest, FailuresEndAStartWithTheirText)
     goLive(); // the second attempt succeeds
     session->stop();
 
-    microphone.failures = 2;
-    session->start();
-    run();
-    EXPECT_EQ(status(), Status::failed("Microphone input failed to start: no device"));
-    EXPECT_EQ(usage.last(), "gemini_live_session_failed");
-    expectAllClosed();
-
     screen.isFailing = true;
     session->start();
     run();
     EXPECT_EQ(status(), Status::failed("no display"));
+    EXPECT_EQ(usage.last(), "gemini_live_session_failed");
     EXPECT_EQ(session->state().lastNotice()->messageText, "no display");
     expectAllClosed();
+}
+
+TEST_F(SessionTest, OneCanTypeWithoutAMicrophone)
+{
+    microphone.failures = 2;
+    goLive();
+    EXPECT_FALSE(session->state().hasMicrophone());
+    EXPECT_TRUE(session->requests().sendTypedPrompt("Hello"));
+    session->stop();
+
+    goLive();
+    EXPECT_TRUE(session->state().hasMicrophone());
+    microphone.listener->onAudioPowerLevel(0.1);
+    run(2s); // unplugged
+    EXPECT_FALSE(session->state().hasMicrophone());
+    EXPECT_EQ(status(), Status::Connected);
+    microphone.listener->onAudioPowerLevel(0.1);
+    EXPECT_TRUE(session->state().hasMicrophone());
 }
 
 TEST_F(SessionTest, ConnectionLostBeforeGoingLiveFailsTheStart)

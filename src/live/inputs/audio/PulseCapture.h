@@ -15,7 +15,7 @@ public:
 
 private:
     void read();
-    void handOver();
+    void handOver(bool isOwnVoice);
 
     PulseConnection& m_connection;
     const PulsePlayback& m_playback;
