@@ -88,7 +88,7 @@ void LiveConversation::setMicrophoneMuted(bool isMuted)
         }
         m_userActed();
     }
-    m_inputs.microphone.setMicrophoneMuted(isMuted);
+    m_inputs.microphone.setMicrophoneMuted(isMuted || m_isScreenLocked);
 }
 
 void LiveConversation::setHandsFreePaused(bool isPaused)
@@ -104,6 +104,17 @@ void LiveConversation::setHandsFreePaused(bool isPaused)
         m_voice.forgetInterruption();
     }
     setMicrophoneMuted(isPaused);
+    setPhase(Phase::Listening);
+}
+
+void LiveConversation::setScreenLocked(bool isLocked)
+{
+    m_isScreenLocked = isLocked;
+    m_inputs.microphone.setMicrophoneMuted(isLocked || m_state.isMicrophoneMuted());
+    if (!m_state.isConnected()) return;
+    m_turn.isOutputSuppressed |= m_turn.isRunning; // half an answer is none
+    if (!isLocked) return;
+    stopVoice();
     setPhase(Phase::Listening);
 }
 
@@ -250,7 +261,7 @@ void LiveConversation::cancelThinkingTimers()
 
 bool LiveConversation::isOutputIgnored() const
 {
-    return m_state.isLivePaused() || m_turn.isOutputSuppressed
+    return m_state.isLivePaused() || m_isScreenLocked || m_turn.isOutputSuppressed
         || m_turn.requestedAnswer == Answer::SuppressingPreviousOutput;
 }
 

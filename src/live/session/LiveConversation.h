@@ -34,6 +34,9 @@ public:
     // What the user does with the microphone
     void setMicrophoneMuted(bool isMuted);
     void setHandsFreePaused(bool isPaused);
+    // Meanwhile nobody is heard or answered, whatever the keys say.
+    void setScreenLocked(bool isLocked);
+    bool isScreenLocked() const { return m_isScreenLocked; }
 
     // Before the user asks for an answer without speaking: by a text, by a chip, by a button.
     // `reason` tells the model why it learns what the user works in.
@@ -108,6 +111,7 @@ private:
     LiveUsageTracker& m_usage;
     const std::function<void()> m_userActed;
 
+    bool m_isScreenLocked = false;
     bool m_isWorthKeeping = false;
     LiveTranscripts m_transcripts;
     Turn m_turn;

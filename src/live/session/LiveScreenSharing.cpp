@@ -39,7 +39,7 @@ void LiveScreenSharing::forgetFrame()
 
 void LiveScreenSharing::onJPEGFrame(const QByteArray& jpeg)
 {
-    if (!m_state.isConnected() || m_state.isLivePaused()) return;
+    if (!m_state.isConnected() || m_state.isLivePaused() || m_conversation.isScreenLocked()) return;
     m_latestFrame = jpeg;
     m_conversation.client()->sendVideoFrame(jpeg);
     m_state.sentVideoFrameCount.set(m_state.sentVideoFrameCount() + 1);

@@ -423,6 +423,12 @@ void LiveSessionManager::setLivePaused(bool isPaused)
     }
 }
 
+void LiveSessionManager::setScreenLocked(bool isLocked)
+{
+    m_conversation.setScreenLocked(isLocked);
+    if (!isLocked) m_screen.requestFrame();
+}
+
 void LiveSessionManager::recordUserActivity()
 {
     if (!m_state.isActive()) return;

@@ -289,6 +289,27 @@ TEST_F(SessionTest, TheModelSeesTheScreenToWhichTheBarWasMoved)
     EXPECT_EQ(shared(), 1u) << "a new session looks where the pointer is";
 }
 
+TEST_F(SessionTest, NobodyIsHeardOrAnsweredWhileTheScreenIsLocked)
+{
+    goLive();
+    modelSays("A long story", 10s);
+    session->setScreenLocked(true);
+    EXPECT_TRUE(microphone.isMuted);
+    session->setLivePaused(true); // the talk key, in the middle of a password
+    session->setLivePaused(false);
+    modelSays("that goes on");
+    EXPECT_TRUE(microphone.isMuted);
+    EXPECT_EQ(playback.queued, 0);
+
+    session->setScreenLocked(false);
+    EXPECT_FALSE(microphone.isMuted);
+    modelSays("to its end");
+    EXPECT_EQ(playback.queued, 0);
+    model().onModelTurnComplete();
+    modelSays("Welcome back");
+    EXPECT_GT(playback.queued, 0);
+}
+
 TEST_F(SessionTest, ScreenSharingIsTakenUpOnceMore)
 {
     goLive();
