@@ -1,5 +1,7 @@
 #include "HttpService.h"
 
+#include "OwnUserServer.h"
+
 #include "base/Clock.h"
 #include "base/JsonText.h"
 
@@ -16,6 +18,17 @@ void writeHead(QTcpSocket& socket, const ServiceReply& reply, bool isChunked)
     head += isChunked ? QByteArray("Transfer-Encoding: chunked")
                       : "Content-Length: " + QByteArray::number(reply.body.size());
     socket.write(head + "\r\n\r\n");
+}
+
+// A web site can give its own name the address of this computer, and so have the browser take us
+// for a part of it. The browser still tells that name.
+bool isFromOutside(const QHttpServerRequest& request, quint16 port)
+{
+    const QByteArray host = request.value("Host").toLower();
+    const QByteArray origin = request.value("Origin").toLower();
+    const QByteArray end = ":" + QByteArray::number(port);
+    return (host != "127.0.0.1" + end && host != "localhost" + end)
+        || (!origin.isEmpty() && origin != "http://" + host);
 }
 
 }
@@ -79,6 +92,14 @@ HttpService::HttpService()
 
 HttpService::~HttpService() { m_stop.request_stop(); }
 
+quint16 HttpService::listen(quint16 port)
+{
+    auto server = std::make_unique<OwnUserServer>();
+    if (!server->listen(QHostAddress::LocalHost, port)) return 0;
+    bind(server.get());
+    return server.release()->serverPort(); // it belongs to this object now
+}
+
 void HttpService::route(const QByteArray& method, const QString& path, Handler handler)
 {
     m_routes.push_back({method, path, std::move(handler)});
@@ -98,6 +119,14 @@ void HttpService::routeSocket(const QString& path, SocketHandler handler)
 
 bool HttpService::handleRequest(const QHttpServerRequest& request, QTcpSocket* socket)
 {
+    if (isFromOutside(request, socket->localPort())) {
+        const ServiceReply refusal =
+            ServiceReply::refusal("This service is not for other web sites", "foreign_site", 403);
+        writeHead(*socket, refusal, false);
+        socket->write(refusal.body);
+        socket->disconnectFromHost();
+        return false;
+    }
     if (request.value("Upgrade").compare("websocket", Qt::CaseInsensitive) == 0)
         return true; // becomes a newWebSocketConnection
     const auto methods = QMetaEnum::fromType<QHttpServerRequest::Method>();

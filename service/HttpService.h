@@ -62,7 +62,8 @@ struct ServiceRule {
     }
 };
 
-// An HTTP and WebSocket server on the loopback address with a table of routes.
+// An HTTP and WebSocket server on the loopback address with a table of routes. It answers its own
+// user's programs and its own pages, not other users, nor other web sites in the user's browser.
 class HttpService : public QAbstractHttpServer {
 public:
     using Handler = std::function<Task<ServiceReply>(ServiceRequest, std::stop_token)>;
@@ -73,10 +74,7 @@ public:
     ~HttpService() override;
 
     // 0 lets the system choose. Gives the port, or 0 when it is taken.
-    quint16 listen(quint16 port)
-    {
-        return QAbstractHttpServer::listen(QHostAddress::LocalHost, port);
-    }
+    quint16 listen(quint16 port);
 
     // A path that ends in "*" stands for all that begin so; the longest one wins.
     void route(const QByteArray& method, const QString& path, Handler handler);

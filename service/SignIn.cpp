@@ -121,8 +121,7 @@ ServiceReply SignIn::callbackPage(const ServiceRequest& request, const QString& 
 {
     const QString link = scheme + "://auth/callback?" + request.query.toString(QUrl::FullyEncoded);
     return ServiceReply::html(webPage("Back to Quillfern",
-        "<p>Go on there. This page can be closed.</p><a id=back href=\""
-            + link.toHtmlEscaped()
+        "<p>Go on there. This page can be closed.</p><a id=back href=\"" + link.toHtmlEscaped()
             + "\"><button>Open Quillfern</button></a>"
               "<script>location.href = document.getElementById('back').href</script>"));
 }

@@ -1,12 +1,27 @@
 #include "Store.h"
 
+#include <QFile>
 #include <QSqlError>
 #include <QSqlQuery>
 #include <QUuid>
 
+namespace {
+
+// The files that SQLite adds take over the first one's permissions. After a crash they are there.
+void keepFromOtherUsers(const QString& filePath)
+{
+    if (filePath == ":memory:") return;
+    static_cast<void>(QFile(filePath).open(QIODevice::Append)); // makes it where there is none
+    for (const char* addition : {"", "-wal", "-shm"})
+        QFile::setPermissions(filePath + addition, QFile::ReadOwner | QFile::WriteOwner);
+}
+
+}
+
 Store::Store(const QString& filePath)
     : m_database(QSqlDatabase::addDatabase("QSQLITE", QUuid::createUuid().toString()))
 {
+    keepFromOtherUsers(filePath);
     m_database.setDatabaseName(filePath);
     if (!m_database.open())
         throw std::runtime_error("Could not open " + filePath.toStdString() + ": "

@@ -46,7 +46,10 @@ int main(int argc, char** argv)
         quint16 listening = service.listen(parser.value(port).toUShort());
         if (listening == 0 && !parser.isSet(port)) listening = service.listen(0);
         if (listening == 0) {
-            std::fprintf(stderr, "Port %s is taken.\n", qPrintable(parser.value(port)));
+            std::fprintf(stderr,
+                "Port %s is in use by another program, or needs more rights. End "
+                "that program, or choose another port with --port.\n",
+                qPrintable(parser.value(port)));
             return 1;
         }
         std::printf("Quillfern's local service listens on http://127.0.0.1:%d\n", listening);

@@ -24,6 +24,7 @@ BetaAccessManager::BetaAccessManager(AccountConfiguration configuration, Setting
     isGoogleSignedIn.set(m_session.hasTokens());
     emailInput.set(m_session.email());
     isDeveloperModeEnabled.set(settings.flag(Key::developerModeEnabled) && isDeveloperAccount());
+    awaitStoredSession();
 }
 
 std::optional<QString> BetaAccessManager::signedInEmail() const
@@ -52,7 +53,8 @@ void BetaAccessManager::signInWithGoogle()
         return fail(localized("google_login.error.redirect_not_configured",
             "Google sign-in redirect is not configured."));
 
-    m_hasSignedOut = false;
+    m_hasSignedOut = m_hasSignedInByItself = false;
+    m_storedSession.cancel();
     isValidating.set(true);
     m_signIn.start([this](std::stop_token stop) -> Task<> {
         try {
@@ -61,6 +63,17 @@ void BetaAccessManager::signInWithGoogle()
             if (!m_hasSignedOut) validationErrorMessage.set(failureText(error));
         }
         isValidating.set(false);
+        awaitStoredSession();
+    });
+}
+
+void BetaAccessManager::awaitStoredSession()
+{
+    if (isGoogleSignedIn()) return;
+    m_storedSession.start([this](std::stop_token stop) -> Task<> {
+        if (!co_await m_session.becomesReadable(stop)) co_return;
+        m_hasSignedInByItself = true;
+        publishAccount(m_session.email(), true);
     });
 }
 

@@ -23,6 +23,8 @@ public:
     std::optional<QString> signedInEmail() const;
     std::optional<QString> storedUserID() const { return m_session.userID(); }
     bool isDeveloperAccount() const;
+    // When the keyring was unlocked, some time after the start.
+    bool hasSignedInByItself() const { return m_hasSignedInByItself; }
 
     // Opens the browser, unless a stored session still serves. A sign-in that runs is left alone.
     void signInWithGoogle();
@@ -48,6 +50,7 @@ private:
     Task<> runSignIn(std::stop_token stop);
     Task<> saveRole(QString role, std::optional<QString> detail, std::stop_token stop);
     void signOutIfRefused();
+    void awaitStoredSession();
     void publishAccount(const QString& email, bool isSignedIn);
     std::optional<SupabaseAuthClient> makeClient() const;
 
@@ -60,7 +63,9 @@ private:
     SupabaseGoogleOAuthClient m_googleOAuthClient;
     StoredSession m_session;
 
+    bool m_hasSignedInByItself = false;
     bool m_hasSignedOut = false; // while a sign-in runs, which then ends quietly
+    TaskSlot m_storedSession;
     TaskSlot m_signIn;
     TaskSlot m_roleSaving;
 };

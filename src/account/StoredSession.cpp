@@ -2,11 +2,19 @@
 
 #include "app/UserDefaultsKeyCatalog.h"
 
+#include <QCryptographicHash>
+
 namespace Key = UserDefaultsKeyCatalog;
 
 namespace {
 
 constexpr double refreshLeadSeconds = 300;
+constexpr auto keyringInterval = std::chrono::seconds(1);
+
+QString hashOf(const QString& token)
+{
+    return QCryptographicHash::hash(token.toUtf8(), QCryptographicHash::Sha256).toHex();
+}
 
 bool isRefusal(const SupabaseAuthClientError& error)
 {
@@ -22,19 +30,39 @@ StoredSession::StoredSession(
     , m_clock(clock)
     , m_makeClient(std::move(makeClient))
 {
-    if (settings.flag(Key::areStoredSupabaseTokensVoid)) tokens.clearTokens();
     static_cast<void>(migrateLegacyTokens(m_migration.get_token()));
 }
 
 StoredSession::~StoredSession() { m_migration.request_stop(); }
 
+SupabaseAuthTokenStoring& StoredSession::tokens() const
+{
+    if (m_settings.flag(Key::areStoredSupabaseTokensVoid)) {
+        const auto refreshToken = m_tokens.loadRefreshToken();
+        if (refreshToken
+            && hashOf(*refreshToken) != m_settings.text(Key::supabaseRefreshTokenHash)) {
+            m_settings.remove(Key::betaAccessUserID);
+            m_tokens.clearTokens();
+        }
+    }
+    return m_tokens;
+}
+
+// Some keyrings tell nobody that they were unlocked, others hide what is locked. So it is tried.
+Task<bool> StoredSession::becomesReadable(std::stop_token stop)
+{
+    while (!hasTokens() && !m_settings.text(Key::betaAccessUserID).isEmpty())
+        co_await m_clock.sleep(keyringInterval, stop);
+    co_return hasTokens();
+}
+
 Task<std::optional<QString>> StoredSession::validAccessToken(std::stop_token stop)
 {
-    const auto accessToken = m_tokens.loadAccessToken();
+    const auto accessToken = tokens().loadAccessToken();
     if (!accessToken || expiry() <= 0 || !runsOutWithin(refreshLeadSeconds)) co_return accessToken;
 
     if (!m_refreshing) {
-        const auto refreshToken = m_tokens.loadRefreshToken();
+        const auto refreshToken = tokens().loadRefreshToken();
         const auto client = m_makeClient();
         if (!refreshToken || !client) co_return std::nullopt;
         m_refreshing.emplace();
@@ -47,9 +75,9 @@ Task<std::optional<QString>> StoredSession::validAccessToken(std::stop_token sto
         co_await refreshing.result(stop);
     } catch (const std::exception&) {
         // The server could not be asked. What is stored still serves until it really runs out.
-        if (m_tokens.loadAccessToken() && runsOutWithin(0)) throw;
+        if (tokens().loadAccessToken() && runsOutWithin(0)) throw;
     }
-    co_return m_tokens.loadAccessToken();
+    co_return tokens().loadAccessToken();
 }
 
 Task<> StoredSession::refresh(QString refreshToken, SupabaseAuthClient client, std::stop_token stop)
@@ -81,7 +109,7 @@ Task<> StoredSession::refresh(QString refreshToken, SupabaseAuthClient client, s
 Task<std::optional<SupabaseAuthSession>> StoredSession::load(std::stop_token stop)
 {
     const auto accessToken = co_await validAccessToken(stop);
-    const auto refreshToken = m_tokens.loadRefreshToken();
+    const auto refreshToken = tokens().loadRefreshToken();
     if (!accessToken || !refreshToken) co_return std::nullopt;
     co_return SupabaseAuthSession{*accessToken, *refreshToken, qint64(expiry()),
         userID().value_or(QString()), email().trimmed()};
@@ -102,7 +130,7 @@ Task<> StoredSession::save(SupabaseAuthSession session, std::stop_token stop)
     // First, for the program may end while the tokens are being saved. Without their expiry they
     // would never be refreshed.
     storeDetails(session);
-    co_await m_tokens.saveTokens(session.accessToken, session.refreshToken, stop);
+    co_await tokens().saveTokens(session.accessToken, session.refreshToken, stop);
     if (holds(session.refreshToken)) m_settings.remove(Key::areStoredSupabaseTokensVoid);
 }
 
@@ -111,35 +139,37 @@ void StoredSession::storeDetails(const SupabaseAuthSession& session)
     m_settings.remove(Key::supabaseAccessToken);
     m_settings.remove(Key::supabaseRefreshToken);
     m_settings.set(Key::supabaseAccessTokenExpiresAt, double(session.expiresAt));
+    m_settings.set(Key::supabaseRefreshTokenHash, hashOf(session.refreshToken));
     m_settings.set(Key::betaAccessEmail, session.email);
     m_settings.set(Key::betaAccessUserID, session.userID);
 }
 
 void StoredSession::clear()
 {
-    for (const QString& key : {Key::supabaseAccessToken, Key::supabaseRefreshToken,
-             Key::supabaseAccessTokenExpiresAt, Key::betaAccessUserID})
+    for (const QString& key :
+        {Key::supabaseAccessToken, Key::supabaseRefreshToken, Key::supabaseAccessTokenExpiresAt,
+            Key::supabaseRefreshTokenHash, Key::betaAccessUserID})
         m_settings.remove(key);
-    // A locked keyring keeps them. Then the next start deletes them.
+    // A locked keyring keeps them. Then they are deleted when they are found again.
     m_settings.set(Key::areStoredSupabaseTokensVoid, true);
     m_tokens.clearTokens();
 }
 
 bool StoredSession::hasTokens() const
 {
-    return m_tokens.loadAccessToken() && m_tokens.loadRefreshToken();
+    return tokens().loadAccessToken() && tokens().loadRefreshToken();
 }
 
 bool StoredSession::holds(const QString& refreshToken) const
 {
-    return m_tokens.loadRefreshToken() == std::optional(refreshToken);
+    return tokens().loadRefreshToken() == std::optional(refreshToken);
 }
 
 std::optional<QString> StoredSession::userID() const
 {
     const QString stored = m_settings.text(Key::betaAccessUserID).trimmed();
     if (!stored.isEmpty()) return stored;
-    const auto accessToken = m_tokens.loadAccessToken();
+    const auto accessToken = tokens().loadAccessToken();
     return accessToken ? userIDFromAccessToken(*accessToken) : std::nullopt;
 }
 
@@ -174,9 +204,9 @@ Task<> StoredSession::migrateLegacyTokens(std::stop_token stop)
     const QString accessToken = m_settings.text(Key::supabaseAccessToken).trimmed();
     const QString refreshToken = m_settings.text(Key::supabaseRefreshToken).trimmed();
     if (accessToken.isEmpty() || refreshToken.isEmpty()) co_return;
-    if (m_tokens.loadAccessToken() || m_tokens.loadRefreshToken()) co_return;
+    if (tokens().loadAccessToken() || tokens().loadRefreshToken()) co_return;
     try {
-        co_await m_tokens.saveTokens(accessToken, refreshToken, stop);
+        co_await tokens().saveTokens(accessToken, refreshToken, stop);
         m_settings.remove(Key::supabaseAccessToken);
         m_settings.remove(Key::supabaseRefreshToken);
     } catch (const SupabaseAuthTokenStoreError&) {

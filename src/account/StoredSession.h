@@ -30,8 +30,11 @@ public:
     void clear();
 
     bool hasTokens() const;
+    // Waits for a keyring that is locked, as after a login without a password. False when there
+    // is nothing to wait for.
+    Task<bool> becomesReadable(std::stop_token stop);
     // As it is, even when it has run out: for those who can't wait for a refresh.
-    std::optional<QString> storedAccessToken() const { return m_tokens.loadAccessToken(); }
+    std::optional<QString> storedAccessToken() const { return tokens().loadAccessToken(); }
     std::optional<QString> userID() const;
     QString email() const;
 
@@ -39,6 +42,9 @@ public:
     static std::optional<QString> userIDFromAccessToken(const QString& accessToken);
 
 private:
+    // Without those that a sign-out or a refresh has made void, where only the tokens that were
+    // saved last still count. The program may have ended while the keyring was saving them.
+    SupabaseAuthTokenStoring& tokens() const;
     Task<> refresh(QString refreshToken, SupabaseAuthClient client, std::stop_token stop);
     Task<> save(SupabaseAuthSession session, std::stop_token stop);
     void storeDetails(const SupabaseAuthSession& session);

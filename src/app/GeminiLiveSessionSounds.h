@@ -9,9 +9,9 @@ class GeminiLiveSessionSounds {
 public:
     explicit GeminiLiveSessionSounds(const Settings& settings,
         std::unique_ptr<ShortSound> connectedSound = ShortSound::fromFile(
-            QUrl("qrc:/sounds/session-connected.wav"), 0.42),
+            ":/sounds/session-connected.wav", 0.42),
         std::unique_ptr<ShortSound> endedSound = ShortSound::fromFile(
-            QUrl("qrc:/sounds/session-ended.wav"), 0.35))
+            ":/sounds/session-ended.wav", 0.35))
         : m_settings(settings)
         , m_connectedSound(std::move(connectedSound))
         , m_endedSound(std::move(endedSound))

@@ -10,6 +10,7 @@ inline const QString supabaseAccessToken = "supabaseAccessToken"; // only read, 
 inline const QString supabaseRefreshToken = "supabaseRefreshToken"; // likewise
 inline const QString supabaseAccessTokenExpiresAt = "supabaseAccessTokenExpiresAt";
 inline const QString areStoredSupabaseTokensVoid = "areStoredSupabaseTokensVoid";
+inline const QString supabaseRefreshTokenHash = "supabaseRefreshTokenHash"; // of the last sign-in
 inline const QString betaAccessEmail = "betaAccessEmail";
 inline const QString betaAccessUserID = "betaAccessUserID";
 inline const QString companionUserID = "companionUserID"; // whose choices and work are kept here

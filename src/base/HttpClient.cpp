@@ -23,6 +23,30 @@ public:
     }
 };
 
+// When a connection ends before the answer's first byte, Qt begins the request again, up to four
+// times, if it can begin its body again. But the server may be at work on it already.
+class BodyForOneTime : public QIODevice {
+public:
+    explicit BodyForOneTime(QByteArray body) : m_body(std::move(body))
+    {
+        open(QIODevice::ReadOnly | QIODevice::Unbuffered);
+    }
+    qint64 size() const override { return m_body.size(); }
+    bool reset() override { return false; }
+
+protected:
+    qint64 readData(char* data, qint64 limit) override
+    {
+        const qint64 count = std::min(limit, m_body.size() - pos());
+        std::copy_n(m_body.data() + pos(), count, data);
+        return count;
+    }
+    qint64 writeData(const char*, qint64) override { return -1; }
+
+private:
+    const QByteArray m_body;
+};
+
 struct Exchange {
     QNetworkReply* reply;
     std::unique_ptr<QObject> listener = std::make_unique<QObject>();
@@ -64,6 +88,7 @@ HttpFailure::Kind kindOf(QNetworkReply::NetworkError error)
     case QNetworkReply::ConnectionRefusedError:
         return HttpFailure::HostUnreachable;
     case QNetworkReply::RemoteHostClosedError:
+    case QNetworkReply::ContentReSendError: // it was lost before the answer began
     case QNetworkReply::TemporaryNetworkFailureError:
     case QNetworkReply::NetworkSessionFailedError:
     case QNetworkReply::UnknownNetworkError: // such as a network without a route
@@ -93,8 +118,10 @@ Task<HttpReply> HttpClient::stream(
     prepared.setTransferTimeout(int(request.timeout.count()));
     for (const auto& [name, value] : request.headers) prepared.setRawHeader(name, value);
 
-    const Exchange exchange{m_network.sendCustomRequest(prepared, request.method, request.body)};
+    auto body = std::make_unique<BodyForOneTime>(std::move(request.body));
+    const Exchange exchange{m_network.sendCustomRequest(prepared, request.method, body.get())};
     QNetworkReply* const reply = exchange.reply;
+    body.release()->setParent(reply);
     const Promise<bool> finished;
     QObject::connect(reply, &QNetworkReply::finished, exchange.listener.get(),
         [finished] { finished.resolve(true); });

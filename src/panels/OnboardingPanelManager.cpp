@@ -1,5 +1,6 @@
 #include "OnboardingPanelManager.h"
 
+#include "LaunchSurface.h"
 #include "PanelPlacement.h"
 #include "base/Text.h"
 
@@ -234,6 +235,7 @@ void OnboardingPanelManager::handleSignInStateChange(bool isSignedIn)
         m_services.companion.start();
         if (m_panel.isVisible()) m_panel.window()->raise(); // above the bar, which has just come
         if (m_step() == Step::SignIn) m_step.set(Step::Promise);
+        if (m_services.account.hasSignedInByItself() && !launchSurfaceDecision(m_services)) close();
         return;
     }
     // Nothing that follows works for somebody who isn't signed in.

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <QUrl>
+#include <QString>
 
 #include <memory>
 
@@ -8,9 +8,10 @@
 class ShortSound {
 public:
     virtual ~ShortSound() = default;
-    // From its start, also when it is playing already. Silent where there is no such file or no
-    // sound at all.
+    // From its start, also when it is playing already. Never waits for the sound server. Silent
+    // where there is no such file or no sound at all.
     virtual void play() = 0;
 
-    static std::unique_ptr<ShortSound> fromFile(const QUrl& file, double volume);
+    // A wave file with samples of 16 bits.
+    static std::unique_ptr<ShortSound> fromFile(const QString& path, double volume);
 };

@@ -7,6 +7,19 @@
 
 namespace {
 
+// A keyring that may be locked at the start.
+struct Keyring : VolatileSupabaseAuthTokenStore {
+    std::optional<QString> loadAccessToken() override
+    {
+        return isLocked ? std::nullopt : VolatileSupabaseAuthTokenStore::loadAccessToken();
+    }
+    std::optional<QString> loadRefreshToken() override
+    {
+        return isLocked ? std::nullopt : VolatileSupabaseAuthTokenStore::loadRefreshToken();
+    }
+    bool isLocked = false;
+};
+
 class BetaAccessManagerTest : public testing::Test {
 protected:
     BetaAccessManagerTest()
@@ -28,9 +41,8 @@ protected:
         start();
     }
 
-    void start()
+    void start(std::unique_ptr<Keyring> store = std::make_unique<Keyring>())
     {
-        auto store = std::make_unique<VolatileSupabaseAuthTokenStore>();
         tokens = store.get();
         manager = std::make_unique<BetaAccessManager>(AccountConfiguration(environment, {}),
             settings, http, clock, analytics, std::move(store), [this](const QUrl&) {
@@ -54,7 +66,7 @@ protected:
     QuillfernClientContext context{settings};
     QuillfernAnalytics analytics{context, http};
     QProcessEnvironment environment;
-    VolatileSupabaseAuthTokenStore* tokens = nullptr;
+    Keyring* tokens = nullptr;
     std::unique_ptr<BetaAccessManager> manager;
     int openedPages = 0;
     int records = 0;
@@ -94,6 +106,27 @@ TEST_F(BetaAccessManagerTest, StoredSessionNeedsNoBrowser)
     ASSERT_TRUE(waitUntil([&] { return !manager->isValidating(); }));
     EXPECT_EQ(openedPages, 1);
     EXPECT_EQ(records, 2);
+}
+
+TEST_F(BetaAccessManagerTest, SignedInAsSoonAsTheKeyringIsUnlocked)
+{
+    ASSERT_TRUE(signInWith(callback));
+    const auto startLocked = [this] {
+        auto keyring = std::make_unique<Keyring>();
+        static_cast<void>(keyring->saveTokens("access", "refresh", {}));
+        keyring->isLocked = true;
+        start(std::move(keyring));
+        EXPECT_FALSE(manager->isGoogleSignedIn());
+    };
+    startLocked();
+    tokens->isLocked = false;
+    EXPECT_TRUE(waitUntil([&] { return manager->isGoogleSignedIn(); }));
+    EXPECT_TRUE(manager->isDeveloperAccount());
+
+    startLocked();
+    ASSERT_TRUE(signInWith("quillfern://auth/callback?error=access_denied"));
+    tokens->isLocked = false;
+    EXPECT_TRUE(waitUntil([&] { return manager->isGoogleSignedIn(); })) << "after another try";
 }
 
 TEST_F(BetaAccessManagerTest, FailuresReachTheUser)

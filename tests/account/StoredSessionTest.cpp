@@ -191,6 +191,27 @@ TEST_F(StoredSessionTest, SignOutLastsWhenTheKeyringIsLocked)
     EXPECT_TRUE(isSignedInAfterAStart());
 }
 
+TEST_F(StoredSessionTest, SignInAfterASignOutOutlastsAnEndDuringItsSaving)
+{
+    const auto userAfterAStart = [this] {
+        const StoredSession renewed(settings, tokens, clock, [] { return std::nullopt; });
+        return renewed.hasTokens() ? renewed.userID().value_or("unknown") : "nobody";
+    };
+    signIn(3600);
+    session.clear();
+    tokens.isSlow = true;
+    std::stop_source end;
+    const Task<> saving =
+        session.store({"access 1", "refresh 1", noon.toSecsSinceEpoch() + 3600, "bob", "bob@e.org"},
+            end.get_token());
+    end.request_stop();
+    EXPECT_EQ(userAfterAStart(), "bob");
+
+    tokens.isSlow = false;
+    static_cast<void>(tokens.saveTokens("access 0", "refresh 0", {}));
+    EXPECT_EQ(userAfterAStart(), "nobody") << "what was signed out is all that the keyring has";
+}
+
 TEST_F(StoredSessionTest, RefreshesTokensWhoseSavingWasCutOff)
 {
     tokens.isSlow = true;
@@ -210,8 +231,11 @@ TEST_F(StoredSessionTest, RefreshedTokensThatCannotBeSavedServeUntilTheEnd)
     EXPECT_EQ(token(), "access 1");
     EXPECT_EQ(token(), "access 1");
     EXPECT_EQ(refreshes, 1);
+    tokens.isRefusing = false;
+    static_cast<void>(tokens.saveTokens("access 0", "refresh 0", {})); // what the keyring has
     const StoredSession renewed(settings, tokens, clock, [] { return std::nullopt; });
     EXPECT_FALSE(renewed.hasTokens()) << "what was saved is spent";
+    tokens.isRefusing = true;
 
     EXPECT_THROW(signIn(3600), SupabaseAuthTokenStoreError);
     EXPECT_FALSE(session.hasTokens());

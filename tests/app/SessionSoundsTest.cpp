@@ -2,6 +2,8 @@
 #include "support/PrivateSoundServer.h"
 #include "support/RunTask.h"
 
+#include <QElapsedTimer>
+
 #include <gtest/gtest.h>
 
 namespace {
@@ -29,8 +31,24 @@ TEST(SessionSounds, AreHeard)
     sounds.playConnectedSound();
     EXPECT_TRUE(waitUntil([&] { return loudness(speaker) > 1000; })) << "from its start again";
 
-    ShortSound::fromFile(QUrl("qrc:/missing.wav"), 1)->play();
+    ShortSound::fromFile(":/missing.wav", 1)->play();
     EXPECT_TRUE(waitUntil([&] { return loudness(speaker) == 0; }));
+}
+
+TEST(SessionSounds, NeverWaitForTheSoundServer)
+{
+    SilentSoundServer server;
+    const Settings settings;
+    QElapsedTimer time;
+    time.start();
+    {
+        const GeminiLiveSessionSounds sounds(settings);
+        sounds.playConnectedSound();
+        sounds.playEndedSound();
+        EXPECT_TRUE(waitUntil([&] { return server.isAsked(); }));
+        sounds.playConnectedSound();
+    }
+    EXPECT_LT(time.elapsed(), 1000) << "also at the end";
 }
 
 }

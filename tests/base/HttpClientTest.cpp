@@ -84,6 +84,40 @@ TEST(HttpClient, TellsStatusesFromFailures)
     EXPECT_EQ(outcomeOf(QUrl("nothing://127.0.0.1")), "other");
 }
 
+// The server may have begun to work on it, and a second time costs the user a second time.
+TEST(HttpClient, ARequestGoesOutOnceWhenTheConnectionIsLost)
+{
+    for (const QByteArray& method : {"POST", "PUT", "DELETE"})
+        for (const QByteArray& body :
+            {QByteArray(), QByteArray("plan"), QByteArray(300'000, 'x')}) {
+            int connections = 0;
+            QByteArray asked;
+            QTcpServer server;
+            server.listen(QHostAddress::LocalHost);
+            QObject::connect(&server, &QTcpServer::newConnection, [&] {
+                ++connections;
+                QTcpSocket* const socket = server.nextPendingConnection();
+                QObject::connect(socket, &QTcpSocket::readyRead, [&asked, &body, socket] {
+                    asked += socket->readAll();
+                    if (asked.contains("\r\n\r\n") && asked.endsWith(body)) socket->close();
+                });
+            });
+            HttpClient client;
+            const QUrl url(QString("http://127.0.0.1:%1/").arg(server.serverPort()));
+            const auto kind = runTask([&](std::stop_token stop) -> Task<std::optional<int>> {
+                try {
+                    co_await client.send({.method = method, .url = url, .body = body}, stop);
+                } catch (const HttpFailure& failure) {
+                    co_return failure.kind;
+                }
+                co_return std::nullopt;
+            });
+            EXPECT_EQ(kind, HttpFailure::NetworkUnavailable) << method.data() << body.size();
+            EXPECT_EQ(connections, 1) << method.data() << body.size();
+            EXPECT_EQ(asked.count(method + " / HTTP/1.1"), 1);
+        }
+}
+
 TEST(HttpClient, StopAbortsTheRequest)
 {
     const ScriptedServer server("");

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
-import { spawn } from "node:child_process";
+import { execFileSync, spawn } from "node:child_process";
+import { existsSync } from "node:fs";
 import { test } from "node:test";
 import { makeBrowser } from "./Browser.mjs";
 import {
@@ -57,6 +58,26 @@ test("What Ctrl+C ends can still save its work in the local service, which then 
 
     process.kill(-command.pid, "SIGINT");
     assert.ok(await answers());
+    command.stdin.end();
+    await until("the service to end", async () => !(await answers()));
+});
+
+test("A local service that dies comes back at its address", async (t) => {
+    const command = spawn("../../scripts/with-service", ["cat"], { stdio: ["pipe", "pipe", "inherit"] });
+    t.after(() => command.kill());
+    let output = "";
+    command.stdout.on("data", (text) => (output += text));
+    await until("the service", () => output.includes("\n"));
+    const [address] = output.match(/http\S+/);
+    const childOf = (id) => Number(execFileSync("pgrep", ["--parent", id]));
+    const answers = () => fetch(address).then(() => true, () => false);
+
+    for (let death = 0; death < 2; ++death) {
+        const service = childOf(childOf(command.pid));
+        process.kill(service, "SIGKILL");
+        await until("the service to end", () => !existsSync(`/proc/${service}`));
+        await until("another one", answers);
+    }
     command.stdin.end();
     await until("the service to end", async () => !(await answers()));
 });

@@ -3,7 +3,13 @@
 #include "service/Service.h"
 #include "support/RunTask.h"
 
+#include <QDir>
+#include <QTemporaryDir>
+
 #include <gtest/gtest.h>
+
+#include <arpa/inet.h>
+#include <unistd.h>
 
 using namespace std::chrono_literals;
 
@@ -115,6 +121,82 @@ TEST_F(ServiceTest, SocketsReachTheirRoute)
         &socket, &QWebSocket::textMessageReceived, [&](const QString& text) { heard = text; });
     socket.open(QUrl(QString("ws://127.0.0.1:%1/echo").arg(port)));
     EXPECT_TRUE(waitUntil([&] { return heard == "hello"; }));
+}
+
+// A web site's name can lead to this computer, and every user reaches the port.
+TEST_F(ServiceTest, AnswersNoOtherSiteAndNoOtherUser)
+{
+    const QByteArray own = "127.0.0.1:" + QByteArray::number(port);
+    const QByteArray local = "localhost:" + QByteArray::number(port);
+    const auto answerTo = [&](QByteArray headers) {
+        QTcpSocket socket;
+        socket.connectToHost(QHostAddress::LocalHost, port);
+        socket.write("GET /auth/v1/authorize HTTP/1.1\r\n" + headers + "\r\n");
+        QByteArray answer;
+        EXPECT_TRUE(waitUntil([&] {
+            answer += socket.readAll();
+            return answer.contains("\r\n\r\n") || socket.state() == QTcpSocket::UnconnectedState;
+        }));
+        return answer.mid(9, 3);
+    };
+    const QByteArray upgrade = "Upgrade: websocket\r\nConnection: Upgrade\r\n"
+                               "Sec-WebSocket-Version: 13\r\nSec-WebSocket-Key: "
+                               "dGhlIHNhbXBsZSBub25jZQ==\r\n";
+    for (const auto& [headers, status] : std::vector<std::pair<QByteArray, QByteArray>>{
+             {"Host: " + own + "\r\n", "200"}, {"Host: " + local + "\r\n", "200"},
+             {"Host: " + own + "\r\nOrigin: http://" + own + "\r\n", "200"},
+             {"Host: " + own + "\r\n" + upgrade, "101"}, {"", "403"},
+             {"Host: evil.example:" + QByteArray::number(port) + "\r\n", "403"},
+             {"Host: 127.0.0.1\r\n", "403"},
+             {"Host: " + own + "\r\nOrigin: http://evil.example\r\n", "403"},
+             {"Host: " + own + "\r\nOrigin: null\r\n", "403"},
+             {"Host: " + own + "\r\nOrigin: http://evil.example\r\n" + upgrade, "403"}})
+        EXPECT_EQ(answerTo(headers), status) << headers.data();
+
+    if (geteuid() != 0) GTEST_SKIP() << "only root can be another user";
+    for (const int family : {AF_INET, AF_INET6}) {
+        for (const uid_t user : {0, 65534}) {
+            ASSERT_EQ(seteuid(user), 0); // a socket belongs to whoever makes it
+            const int socket = ::socket(family, SOCK_STREAM, 0);
+            ASSERT_EQ(seteuid(0), 0);
+            sockaddr_in address{.sin_family = AF_INET, .sin_port = htons(port)};
+            address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+            sockaddr_in6 mapped{.sin6_family = AF_INET6, .sin6_port = htons(port)};
+            inet_pton(AF_INET6, "::ffff:127.0.0.1", &mapped.sin6_addr);
+            const bool isMapped = family == AF_INET6;
+            ASSERT_EQ(::connect(socket,
+                          isMapped ? reinterpret_cast<sockaddr*>(&mapped)
+                                   : reinterpret_cast<sockaddr*>(&address),
+                          isMapped ? sizeof mapped : sizeof address),
+                0);
+            QTcpSocket client;
+            client.setSocketDescriptor(socket);
+            client.write("GET / HTTP/1.1\r\nHost: " + own + "\r\n\r\n");
+            QByteArray answer;
+            EXPECT_TRUE(waitUntil([&] {
+                answer += client.readAll();
+                return !answer.isEmpty() || client.state() == QTcpSocket::UnconnectedState;
+            }));
+            EXPECT_EQ(answer.startsWith("HTTP/1.1 200"), user == 0) << isMapped;
+        }
+    }
+}
+
+TEST(Store, IsItsUsersAlone)
+{
+    const QTemporaryDir folder;
+    const QString path = folder.filePath("service.sqlite");
+    for (int start = 0; start < 2; ++start) {
+        const Store store(path);
+        const QFileInfoList files = QDir(folder.path()).entryInfoList(QDir::Files);
+        EXPECT_EQ(files.size(), 3);
+        for (const QFileInfo& file : files) {
+            EXPECT_EQ(file.permissions() & QFile::Permissions(0x00ff), QFile::Permissions())
+                << qPrintable(file.fileName());
+            // as an earlier version left them
+            QFile::setPermissions(file.filePath(), file.permissions() | QFile::ReadOther);
+        }
+    }
 }
 
 TEST(Store, KeepsEachAccountsDocumentsInTheirOrder)

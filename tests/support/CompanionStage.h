@@ -29,6 +29,7 @@ struct CompanionStage {
         runTask([&](std::stop_token stop) {
             return tokens->saveTokens(text("access_token"), text("refresh_token"), stop);
         });
+        settings.remove("areStoredSupabaseTokensVoid");
         settings.set("betaAccessUserID", fromJson<QString>(session["user"]["id"]));
         if (storage.holdsDataOfAnotherUser()) workflowMemory.clear();
         storage.start();

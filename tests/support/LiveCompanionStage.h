@@ -145,6 +145,7 @@ private:
         runTask([&](std::stop_token stop) {
             return tokens->saveTokens(text("access_token"), text("refresh_token"), stop);
         });
+        settings.remove("areStoredSupabaseTokensVoid");
         settings.set("betaAccessUserID", fromJson<QString>(session["user"]["id"]));
         settings.set("betaAccessEmail", fromJson<QString>(session["user"]["email"]));
     }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QFile>
+#include <QLocalServer>
 #include <QProcess>
 #include <QTemporaryDir>
 
@@ -92,6 +93,23 @@ private:
     QTemporaryDir m_directory;
     QProcess m_server;
     QFile m_microphone;
+};
+
+// A sound server that accepts connections and never answers, as one may whose session manager is
+// missing. While it lives PULSE_SERVER names it.
+class SilentSoundServer {
+public:
+    SilentSoundServer()
+    {
+        const QString path = m_directory.filePath("native");
+        if (!m_server.listen(path)) throw std::runtime_error("Could not listen");
+        qputenv("PULSE_SERVER", "unix:" + path.toUtf8());
+    }
+    bool isAsked() { return m_server.waitForNewConnection(0) || m_server.hasPendingConnections(); }
+
+private:
+    QTemporaryDir m_directory;
+    QLocalServer m_server;
 };
 
 // Listens at the speaker of a PrivateSoundServer, in real time.

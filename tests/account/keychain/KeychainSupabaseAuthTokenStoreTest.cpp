@@ -82,7 +82,8 @@ TEST(KeychainSupabaseAuthTokenStore, ClearedTokensStayAwayWhenTheKeyringIsUnlock
     service.call("Lock",
         QVariant::fromValue(
             QList<QDBusObjectPath>{QDBusObjectPath("/org/freedesktop/secrets/aliases/default")}));
-    ASSERT_FALSE(isStored());
+    KeychainSupabaseAuthTokenStore early("Quillfern Sign In");
+    ASSERT_EQ(early.loadRefreshToken(), std::nullopt);
     store.clearTokens();
 
     QProcess unlocking;
@@ -92,6 +93,7 @@ TEST(KeychainSupabaseAuthTokenStore, ClearedTokensStayAwayWhenTheKeyringIsUnlock
     ASSERT_TRUE(unlocking.waitForFinished());
     ASSERT_TRUE(waitUntil(isStored)) << "locked items can be deleted after all";
     EXPECT_EQ(store.loadRefreshToken(), std::nullopt);
+    EXPECT_EQ(early.loadRefreshToken(), "refresh old") << "who only read looks again";
     store.clearTokens();
 }
 

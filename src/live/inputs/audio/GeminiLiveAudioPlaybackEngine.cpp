@@ -12,6 +12,7 @@ GeminiLiveAudioPlaybackEngine::GeminiLiveAudioPlaybackEngine(LiveAudioEngine& en
 GeminiLiveAudioPlaybackEngine::~GeminiLiveAudioPlaybackEngine()
 {
     ++m_generation;
+    const LiveAudioEngine::Hurry hurry(m_engine);
     // Afterwards the engine holds no completion of ours.
     m_playbackQueue.runBlocking([this] { m_engine.flushPlayback(); });
 }
@@ -35,6 +36,7 @@ void GeminiLiveAudioPlaybackEngine::stopPlayback()
 void GeminiLiveAudioPlaybackEngine::shutDown()
 {
     ++m_generation;
+    const LiveAudioEngine::Hurry hurry(m_engine);
     m_playbackQueue.runBlocking([this] {
         dropScheduledBuffers();
         m_engine.teardown(VoiceProcessing::Disable);
@@ -57,6 +59,8 @@ void GeminiLiveAudioPlaybackEngine::scheduleAudioChunk(const QByteArray& pcm16, 
                 if (generation == m_generation) bufferEnded();
             });
         });
+    } catch (const LiveAudioHurried&) { // something is being closed: no fault of this chunk
+        bufferEnded();
     } catch (const std::exception& error) {
         bufferEnded();
         later(&m_mainThread, [this, message = QString::fromUtf8(error.what())] {

@@ -60,6 +60,7 @@ Task<> GeminiLiveMicrophoneStreamer::start(Setup setup, Listener& listener, std:
 
 void GeminiLiveMicrophoneStreamer::stop()
 {
+    const LiveAudioEngine::Hurry hurry(m_engine);
     m_audioQueue.runBlocking([this] { // behind a start and the earlier settings
         m_engine.removeInputTap();
         m_state = {};

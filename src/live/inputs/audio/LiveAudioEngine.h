@@ -1,6 +1,8 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
+#include <stdexcept>
 #include <vector>
 
 struct AudioFormat {
@@ -21,6 +23,11 @@ struct AudioBuffer {
 
 enum class VoiceProcessing { Keep, Disable };
 
+// The sound server was still to answer when somebody could not wait for it.
+struct LiveAudioHurried : std::runtime_error {
+    LiveAudioHurried() : runtime_error("The sound server does not answer") { }
+};
+
 // What the microphone and the playback of a live session ask of the one engine that serves both.
 // Every call blocks until it is done. The functions handed in are called on the engine's threads,
 // must only pass on what they get, and are never called again once they were removed.
@@ -30,6 +37,19 @@ public:
     using Completion = std::function<void()>;
 
     virtual ~LiveAudioEngine() = default;
+
+    // For the main thread, while it waits for a call. The calls that wait for the sound server then
+    // give up within a moment and throw LiveAudioHurried.
+    class Hurry {
+    public:
+        explicit Hurry(LiveAudioEngine& engine) : m_count(engine.m_hurries) { ++m_count; }
+        ~Hurry() { --m_count; }
+        Hurry(const Hurry&) = delete;
+        Hurry& operator=(const Hurry&) = delete;
+
+    private:
+        std::atomic<int>& m_count;
+    };
 
     // Hands over the microphone's sound in buffers of exactly `bufferSize` frames. Replaces an
     // earlier tap. Throws when there is no microphone; when it goes later, no more buffers come.
@@ -45,4 +65,7 @@ public:
     // Ends everything; the next tap or buffer starts anew. Kept voice processing remembers the
     // room it has learnt.
     virtual void teardown(VoiceProcessing processing) = 0;
+
+protected:
+    std::atomic<int> m_hurries = 0;
 };

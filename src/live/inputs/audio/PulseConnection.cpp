@@ -1,11 +1,14 @@
 #include "PulseConnection.h"
 
+#include "LiveAudioEngine.h"
+
 #include <mutex>
 #include <optional>
 #include <stdexcept>
 
 namespace {
 constexpr pa_usec_t answerTimeout = 5 * PA_USEC_PER_SEC;
+constexpr pa_usec_t hurryInterval = 50 * PA_USEC_PER_MSEC;
 }
 
 void ClosePulseStream::operator()(pa_stream* stream) const
@@ -25,15 +28,17 @@ std::chrono::microseconds deviceLatency(pa_stream* stream)
     return std::chrono::microseconds(timing->configured_sink_usec + timing->configured_source_usec);
 }
 
-PulseConnection::PulseConnection()
-    : m_loop(pa_threaded_mainloop_new())
+PulseConnection::PulseConnection(const std::atomic<int>& hurries)
+    : m_hurries(hurries)
+    , m_loop(pa_threaded_mainloop_new())
     , m_context(pa_context_new(pa_threaded_mainloop_get_api(m_loop), "Quillfern"))
 {
     pa_threaded_mainloop_start(m_loop);
 }
 
 // The delegated constructor makes the object whole, so that it is destroyed when this one throws.
-PulseConnection::PulseConnection(std::function<void()> onLost) : PulseConnection()
+PulseConnection::PulseConnection(const std::atomic<int>& hurries, std::function<void()> onLost)
+    : PulseConnection(hurries)
 {
     const std::lock_guard guard(*this);
     const auto state = [this] { return pa_context_get_state(m_context); };
@@ -77,6 +82,7 @@ bool PulseConnection::hasMicrophone()
     waitUntil([&] { return answer.hasMicrophone || m_isLost; });
     pa_operation_cancel(operation);
     pa_operation_unref(operation);
+    if (!answer.hasMicrophone && m_hurries > 0) throw LiveAudioHurried();
     return answer.hasMicrophone.value_or(false);
 }
 
@@ -106,17 +112,28 @@ PulseStream PulseConnection::openStream(
 
 void PulseConnection::waitUntil(const std::function<bool()>& isDone)
 {
-    const pa_usec_t deadline = pa_rtclock_now() + answerTimeout;
+    struct Timer {
+        PulseConnection& connection;
+        pa_time_event* event = nullptr;
+        ~Timer() { connection.api()->time_free(event); }
+    } timer{*this};
     const auto wake = [](pa_mainloop_api*, pa_time_event*, const timeval*, void* self) {
-        static_cast<PulseConnection*>(self)->wakeWaiter();
+        auto& timer = *static_cast<Timer*>(self);
+        pa_context_rttime_restart(
+            timer.connection.m_context, timer.event, pa_rtclock_now() + hurryInterval);
+        timer.connection.wakeWaiter();
     };
-    pa_time_event* const timer = pa_context_rttime_new(m_context, deadline, wake, this);
-    while (!isDone() && pa_rtclock_now() < deadline) pa_threaded_mainloop_wait(m_loop);
-    api()->time_free(timer);
+    const pa_usec_t start = pa_rtclock_now();
+    timer.event = pa_context_rttime_new(m_context, start + hurryInterval, wake, &timer);
+    while (!isDone() && pa_rtclock_now() < start + answerTimeout) {
+        if (m_hurries > 0 && pa_rtclock_now() >= start + hurryInterval) return;
+        pa_threaded_mainloop_wait(m_loop);
+    }
 }
 
 void PulseConnection::fail() const
 {
+    if (m_hurries > 0) throw LiveAudioHurried();
     const int error = pa_context_errno(m_context);
     throw std::runtime_error(pa_strerror(error == PA_OK ? PA_ERR_TIMEOUT : error));
 }

@@ -28,7 +28,8 @@ class PulseConnection {
 public:
     // Throws when the server doesn't answer. `onLost` is called once, on the connection's thread,
     // when the connection or one of its streams breaks later on.
-    explicit PulseConnection(std::function<void()> onLost);
+    // While `hurries` isn't 0, all that waits for the server soon throws LiveAudioHurried.
+    PulseConnection(const std::atomic<int>& hurries, std::function<void()> onLost);
     ~PulseConnection();
     PulseConnection(const PulseConnection&) = delete;
     PulseConnection& operator=(const PulseConnection&) = delete;
@@ -47,13 +48,14 @@ public:
         const char* name, int sampleRate, const std::function<int(pa_stream*)>& connect);
 
 private:
-    PulseConnection();
+    explicit PulseConnection(const std::atomic<int>& hurries);
 
     void waitUntil(const std::function<bool()>& isDone);
     void wakeWaiter() { pa_threaded_mainloop_signal(m_loop, 0); }
     [[noreturn]] void fail() const;
     void lose();
 
+    const std::atomic<int>& m_hurries;
     pa_threaded_mainloop* m_loop;
     pa_context* m_context;
     std::function<void()> m_onLost;

@@ -17,6 +17,7 @@ QuillfernLiveVoiceProcessingAudioEngineError::unavailableInputFormat()
 
 QuillfernLiveVoiceProcessingAudioEngine::~QuillfernLiveVoiceProcessingAudioEngine()
 {
+    const Hurry hurry(*this);
     teardown(VoiceProcessing::Disable);
 }
 
@@ -74,8 +75,8 @@ void QuillfernLiveVoiceProcessingAudioEngine::configureVoiceProcessingGraph()
     close();
     if (!m_echoCanceller)
         m_echoCanceller.emplace(PulsePlayback::sampleRate, PulseCapture::sampleRate);
-    m_connection =
-        std::make_unique<PulseConnection>([this] { m_engineQueue.add([this] { recover(); }); });
+    m_connection = std::make_unique<PulseConnection>(
+        m_hurries, [this] { m_engineQueue.add([this] { recover(); }); });
 }
 
 void QuillfernLiveVoiceProcessingAudioEngine::startPlaybackIfNeeded()

@@ -7,6 +7,7 @@
 #include "support/RunTask.h"
 
 #include <QDir>
+#include <QElapsedTimer>
 
 #include <gmock/gmock.h>
 
@@ -243,6 +244,44 @@ TEST(VoiceProcessingAudioEngine, findsASoundServerThatComesBack)
     }
     engine.removeInputTap();
     EXPECT_THAT(PrivateSoundServer::pactl({"list", "short", "source-outputs"}), testing::IsEmpty());
+}
+
+TEST(VoiceProcessingAudioEngine, keepsNobodyWaitingForASilentSoundServer)
+{
+    SilentSoundServer server;
+    QElapsedTimer time;
+    QString failure;
+    {
+        QuillfernLiveVoiceProcessingAudioEngine engine;
+        GeminiLiveMicrophoneStreamer streamer(engine);
+        GeminiLiveAudioPlaybackEngine playback(engine);
+        StreamListener streamListener;
+        PlaybackListener playbackListener;
+        playback.setListener(&playbackListener);
+        for (int round = 0; round < 3; ++round) {
+            static_cast<void>(streamer.start({}, streamListener, {}));
+            playback.enqueueAudio(QByteArray(4800, '\1'));
+            ASSERT_TRUE(waitUntil([&] { return server.isAsked(); }));
+            time.start();
+            streamer.stop();
+            playback.shutDown();
+            EXPECT_LT(time.elapsed(), 1000);
+        }
+        QCoreApplication::processEvents();
+        EXPECT_FALSE(playbackListener.isActive);
+
+        runTask([&](std::stop_token stop) -> Task<> {
+            try {
+                co_await streamer.start({}, streamListener, stop);
+            } catch (const std::exception& error) {
+                failure = error.what();
+            }
+        });
+        static_cast<void>(streamer.start({}, streamListener, {}));
+        time.start();
+    }
+    EXPECT_LT(time.elapsed(), 1000) << "at the end";
+    EXPECT_EQ(failure, "Timeout") << "who can wait is told";
 }
 
 TEST(VoiceProcessingAudioEngine, needsAMicrophone)
