@@ -243,7 +243,7 @@ void presentSessionStartCard(
     if (guide) {
         card.titleText = guide->name;
         card.bodyText = guide->summary.value_or(localized(
-            "Your guided session is starting — quillfern will walk you through each step."));
+            "Your guided session is starting — Quillfern will walk you through each step."));
     } else if (project && project->sourceType != QuillfernProjectSourceType::Blank
         && !project->title.isEmpty()) {
         card.titleText = project->title;

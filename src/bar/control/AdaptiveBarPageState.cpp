@@ -234,7 +234,12 @@ QString statusText(const AdaptiveBarState& state)
 {
     const AdaptiveBarLiveActivity activity = liveActivity(state);
     if (activity == AdaptiveBarLiveActivity::Idle) {
-        const QString title = liveControlConnectedTitleText(state).trimmed();
+        AdaptiveBarState shown = state;
+        auto& project = shown.liveControl.currentProjectTitle;
+        // Once is enough.
+        if (project == state.content.card.titleText || project == state.plan.planTitle)
+            project = std::nullopt;
+        const QString title = liveControlConnectedTitleText(shown).trimmed();
         if (state.liveControl.isConnected() && !title.isEmpty()) return title;
         const QString status = state.liveControl.liveSessionStatus.titleText().trimmed();
         if (!status.isEmpty()) return status;
