@@ -31,3 +31,7 @@ export function dateOf(timestamp: string): string {
 export function numberOf(count: number, unit: "second" | "minute" | "day"): string {
     return new Intl.NumberFormat(language, { style: "unit", unit, unitDisplay: "long" }).format(count);
 }
+
+// For a text that was pasted into a field of that length.
+export const tooLong = (maxLength: number) =>
+    text("tooLong", { count: new Intl.NumberFormat(language).format(maxLength) });

@@ -3,7 +3,7 @@ import { useEffect, useState } from "preact/hooks";
 import { post } from "../native";
 import { Composer, Tool } from "../parts/Controls";
 import { Icon } from "../parts/Marks";
-import { text } from "../texts";
+import { text, tooLong } from "../texts";
 import { asksAboutScreen, canSend } from "./shown";
 import type { TextPrompt } from "./state";
 
@@ -12,11 +12,15 @@ export interface TypedPrompt {
     words: string;
     setWords: (words: string) => void;
     send: () => void;
+    complainOfLength: () => void;
 }
+
+// More isn't sent.
+const maxLength = 4000;
 
 export function useTypedPrompt(
     returned: TextPrompt["returnedQuestion"] | undefined,
-    onRefusal: () => void,
+    say: (news: string) => void,
 ): TypedPrompt {
     const [words, setWords] = useState("");
     // What stands there already is newer.
@@ -29,9 +33,10 @@ export function useTypedPrompt(
         const { accepted } = await post<{ accepted: boolean }>("sendPrompt", { text: words });
         if (accepted) return;
         putBack(words);
-        onRefusal();
+        say(text("bar.notSent"));
     };
-    return { words, setWords, send };
+    const complainOfLength = () => say(tooLong(maxLength));
+    return { words, setWords, send, complainOfLength };
 }
 
 interface PromptProps {
@@ -57,6 +62,8 @@ export function Prompt({ prompt, typed, children }: PromptProps) {
                 value={typed.words}
                 onInput={typed.setWords}
                 onSend={typed.send}
+                maxLength={maxLength}
+                onTooLong={typed.complainOfLength}
                 canSend={canSend(prompt)}
                 onLineCount={(lineCount) => post("setTextPromptLineCount", { lineCount })}
             >
