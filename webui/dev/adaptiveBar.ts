@@ -568,6 +568,27 @@ export const states: Record<string, Made> = {
             },
         },
     },
+    lost: {
+        ...ready,
+        mode: "richCard",
+        overlay: "summary",
+        layout: { width: 520, height: 212 },
+        liveStatus: { ...disconnected, isConnectionLost: true },
+        session: {
+            ...ready.session,
+            summaryState: "available",
+            summary: {
+                titleText: "Everything is saved",
+                summaryText:
+                    "The conversation and your plan are kept in the project. You can go on where you stopped.",
+                completedItems: [],
+                decisions: [],
+                blockers: [],
+                nextSteps: ["Continue: Add the contact form"],
+                copyableText: "Everything is saved",
+            },
+        },
+    },
     textBar: {
         ...live,
         mode: "textBar",
