@@ -90,7 +90,7 @@ ServiceReply SignIn::authorizePage() const
     return ServiceReply::html(webPage(isFirst ? "Welcome to Quillfern" : "Who is working?",
         "<p>Your account stays on this computer. The address only tells people apart who share it; "
         "no mail is sent.</p>"
-            + known + "<form method=post><label>" + (isFirst ? "Your address" : "Another address")
+            + known + "<form method=post><label>" + (isFirst ? "Your e-mail" : "Another e-mail")
             + "<input name=email type=email required value=\""
             + (isFirst ? "me@quillfern.example" : "")
             + "\"></label><button>Continue</button></form>"));
