@@ -2,6 +2,7 @@
 
 #include "DisplayTexts.h"
 #include "base/Localized.h"
+#include "memory/GeminiLiveSessionSummary.h"
 #include "memory/ScreenQuestionHistoryStore.h"
 #include "projects/ProjectLists.h"
 #include "projects/ProjectPlan.h"

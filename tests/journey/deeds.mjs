@@ -55,7 +55,7 @@ export async function talk(desktop, quillfern) {
     await choose(tabs.getByRole("tab", { name: "Transcript" }));
     await bar.getByText("Next: Open a terminal.").waitFor();
     // Speaks when Quillfern has finished.
-    await tabs.getByRole("status").getByText("Set up Claude Code").waitFor();
+    await tabs.getByRole("status").getByText("Live session active").waitFor();
     await desktop.say("Help me set up Claude Code.");
     // The local service hears that somebody speaks, but not the words.
     await bar.getByText("Hello, can you hear me?").waitFor();
