@@ -74,8 +74,8 @@ double summaryHeight(const GeminiLiveSessionSummary& summary, const Measurer& me
 {
     const std::array allItems{
         &summary.completedItems, &summary.decisions, &summary.blockers, &summary.nextSteps};
-    const auto emptyLists = std::ranges::count_if(
-        allItems, [](const QStringList* items) { return items->empty(); });
+    const auto emptyLists =
+        std::ranges::count_if(allItems, [](const QStringList* items) { return items->empty(); });
     const double itemWidth = emptyLists == 3 ? 448 : 207;
     double height = 82 + measure.line(Small) + measure.text(summary.titleText, Title)
         + measure.text(summary.summaryText);
@@ -121,7 +121,11 @@ QSizeF minimizedSize(const AdaptiveBarState& state, const Measurer& measure)
     // was asked.
     const bool hasTwoLines = state.liveControl.isIdle()
         && (minimizedText(state) || state.content.screenQuestionAnswerPreview);
-    const double height = hasTwoLines ? 12 + 2 * measure.line(Text) : line;
+    double height = hasTwoLines ? 12 + 2 * measure.line(Text) : line;
+    // Why a session has ended is said to the end.
+    if (const auto& notice = state.liveControl.liveSessionNotice; notice && hasTwoLines)
+        height = std::clamp(
+            12 + measure.text(notice->messageText, Text, 190), height, 12 + 8 * measure.line(Text));
     if (!showsMinimizedTextPrompt(state)) return {width, height};
     // The field for a question stands in the line itself, the one of a session below it.
     const double below = showsMinimizedTextPromptAffordance(state) ? 0 : 42;
