@@ -136,8 +136,8 @@ TEST(HistoryState, QuestionsByThread)
     EXPECT_EQ(group["questionCount"], 2);
     EXPECT_EQ(group["isCurrent"], true);
     EXPECT_EQ(
-        group["entries"][0]["metadataText"], "24 Dec 2026, 09:42 - High confidence - unknown");
-    EXPECT_EQ(group["entries"][1]["metadataText"], toJson(morningText + " - High confidence - m"));
+        group["entries"][0]["metadataText"], "24 Dec 2026, 09:42 - High confidence");
+    EXPECT_EQ(group["entries"][1]["metadataText"], toJson(morningText + " - High confidence"));
     EXPECT_EQ(group["entries"][1]["hasDetailBeyondAnswer"], false);
 }
 
