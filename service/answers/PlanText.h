@@ -10,7 +10,8 @@
 //     1. id=theme [done] Choose a theme
 //     2. id=post [active current] Write the first post - 300 words
 //
-// Where it tells of the work so far, the title comes after "Active plan v1: ", and there are no ids.
+// Where it tells of the work so far, the title comes after "Active plan v1: ", and there are no
+// ids.
 struct PlanText {
     struct Task {
         QString id;

@@ -1,12 +1,10 @@
 #include "ScreenReader.h"
 
 #include "Planner.h"
+#include "ScreenAnswer.h"
 #include "Topics.h"
 
 #include "base/JsonText.h"
-
-#include <QBuffer>
-#include <QImageReader>
 
 namespace {
 
@@ -14,7 +12,7 @@ constexpr std::size_t maximumImageText = 0x800000;
 
 struct ScreenQuestion {
     QString text;
-    QSize screen;
+    QImage screen;
 };
 
 // Throws a refusal where the question or its picture can't be used.
@@ -29,11 +27,10 @@ ScreenQuestion screenQuestion(const QString& text, const QString& imageType, con
     if (image.isEmpty()) throw Unusable{"image_data_required", "An image is required"};
     if (std::size_t(image.size()) > maximumImageText)
         throw Unusable{"image_data_too_large", "The image is too large"};
-    QByteArray bytes = QByteArray::fromBase64(image.toLatin1());
-    QBuffer buffer(&bytes);
-    const QSize size = QImageReader(&buffer, "jpeg").size();
-    if (!size.isValid()) throw Unusable{"invalid_image_data", "The image can't be read"};
-    return {text.simplified(), size};
+    const QByteArray bytes = QByteArray::fromBase64(image.toLatin1());
+    const QImage screen = QImage::fromData(bytes, "jpeg");
+    if (screen.isNull()) throw Unusable{"invalid_image_data", "The image can't be read"};
+    return {text.simplified(), screen};
 }
 
 // The step of the working plan that is under way, or null.
@@ -44,28 +41,6 @@ Json activeStep(const Json& plan)
         for (const Json& step : plan.value("steps", Json::array()))
             if (textOf(step, "id") == id) return step;
     return {};
-}
-
-Json analysis(const ScreenQuestion& question, const Json& plan)
-{
-    const Json step = activeStep(plan);
-    const Topic& topic = Topic::of(question.text);
-    QString answer;
-    if (!step.is_null())
-        answer = "You are at \"" + textOf(step, "label_text") + "\". Finish that first.";
-    else if (!topic.name.isEmpty())
-        answer =
-            "Begin with this: " + topic.steps.front().label + ". " + topic.steps.front().detail;
-    else
-        answer = "I got your screen, but this local service can't read pictures.";
-    const QString detail = answer
-        + QString("\n\nThe screen has %1 by %2 pixels. Quillfern's local service answers by fixed "
-                  "rules, from your question and your plan. What the picture shows only the hosted "
-                  "service can tell.")
-              .arg(question.screen.width())
-              .arg(question.screen.height());
-    return {{"model", "quillfern-local-screen"}, {"answer_text", toJson(answer)},
-        {"detail_text", toJson(detail)}, {"confidence", step.is_null() ? "low" : "medium"}};
 }
 
 // Marks the active step as done and goes to the next that is open.
@@ -86,22 +61,35 @@ Json progressPatch(const Json& plan)
     return patch;
 }
 
-Json contextTurn(const ScreenQuestion& question, const Json& context)
+Json analysis(const ScreenAnswer& answer)
+{
+    return {{"model", "quillfern-local-screen"}, {"answer_text", toJson(answer.text)},
+        {"detail_text", toJson(answer.detail)}, {"confidence", answer.isSure ? "medium" : "low"}};
+}
+
+// What is said of a plan says more than what the screen shows.
+Json contextTurn(const ScreenQuestion& question, ScreenAnswer answer, const Json& context)
 {
     const Json plan = context.is_object() ? context.value("active_plan", Json()) : Json();
-    Json turn{{"screen_analysis", analysis(question, plan)},
-        {"context_patch",
-            {{"recent_events",
-                Json::array({toJson("Asked about the screen: " + question.text)})}}}};
-    if (question.text.contains(anyCase("\\bplan (for|to)\\b")))
+    Json turn{{"context_patch",
+        {{"recent_events", Json::array({toJson("Asked about the screen: " + question.text)})}}}};
+    if (question.text.contains(anyCase("\\bplan (for|to)\\b"))) {
         turn["plan_patch"] = planPatch(question.text);
-    else if (question.text.contains(anyCase("\\b(done|finished|completed)\\b")))
+        answer.text = "Here is a plan. It begins with: "
+            + textOf(turn["plan_patch"]["steps"][0], "label_text") + ".";
+    } else if (question.text.contains(anyCase("\\b(done|finished|completed)\\b"))) {
         turn["plan_patch"] = progressPatch(plan);
+        if (const Json& patch = turn["plan_patch"]; !patch.is_null())
+            answer.text = patch["action"] == "complete"
+                ? "Well done, that was the last step."
+                : "Well done. Next: " + textOf(patch["updated_steps"][1], "label_text") + ".";
+    }
+    turn["screen_analysis"] = analysis(answer);
     return turn;
 }
 
 // The question in a prompt to the provider itself, with its picture.
-Json directAnswer(const Json& request)
+ScreenQuestion directQuestion(const Json& request)
 {
     QString prompt, type, image;
     for (const Json& content : request.value("contents", Json::array()))
@@ -111,40 +99,53 @@ Json directAnswer(const Json& request)
             type += textOf(data, "mime_type");
             image += textOf(data, "data");
         }
-    const Json answer =
-        analysis(screenQuestion(prompt.section("User question:", -1), type, image), {});
-    return {{"candidates",
-        Json::array({{{"content",
-            {{"role", "model"},
-                {"parts", Json::array({{{"text", toJson(QString(jsonText(answer)))}}})}}}}})}};
+    return screenQuestion(prompt.section("User question:", -1), type, image);
+}
+
+ScreenQuestion questionIn(const Json& body)
+{
+    const Json image = body.value("image", Json::object());
+    return screenQuestion(
+        textOf(body, "prompt"), textOf(image, "mime_type"), textOf(image, "data"));
+}
+
+// Looks at the picture and replies with what `reply` makes of it.
+template <typename Question, typename Reply>
+Task<ServiceReply> look(Question ask, Reply reply, ServiceRequest request, std::stop_token stop)
+{
+    const Json body = request.json();
+    try {
+        const ScreenQuestion question = ask(body);
+        const auto lines = co_await readScreen(question.screen, stop);
+        co_return ServiceReply::json(reply(question, answerFrom(lines, question.text), body));
+    } catch (const Unusable& reason) {
+        co_return ServiceReply::refusal(reason.error, reason.code);
+    }
 }
 
 }
 
 ScreenReader::ScreenReader(Api& api, HttpService& http)
 {
-    const auto orRefusal = [](auto answer) {
-        try {
-            return ServiceReply::json(answer());
-        } catch (const Unusable& reason) {
-            return ServiceReply::refusal(reason.error, reason.code);
-        }
-    };
-    const auto questionIn = [](const Json& body) {
-        const Json image = body.value("image", Json::object());
-        return screenQuestion(
-            textOf(body, "prompt"), textOf(image, "mime_type"), textOf(image, "data"));
-    };
-    api.route("context-turn", [=](const QString&, const ServiceRequest& request) {
-        const Json body = request.json();
-        return orRefusal(
-            [&] { return contextTurn(questionIn(body), body.value("working_context", Json())); });
+    api.route("context-turn", [](const QString&, ServiceRequest request, std::stop_token stop) {
+        const auto reply = [](const auto& question, const auto& answer, const Json& body) {
+            return contextTurn(question, answer, body.value("working_context", Json()));
+        };
+        return look(questionIn, reply, std::move(request), stop);
     });
     // For sessions without an account, too
-    api.openRoute("gemini-screen-analysis", [=](const ServiceRequest& request) {
-        return orRefusal([&] { return analysis(questionIn(request.json()), {}); });
+    api.openRoute("gemini-screen-analysis", [](ServiceRequest request, std::stop_token stop) {
+        const auto reply = [](const auto&, const auto& answer, const Json&) {
+            return analysis(answer);
+        };
+        return look(questionIn, reply, std::move(request), stop);
     });
-    http.route("POST", "/v1beta/models/*", [=](const ServiceRequest& request) {
-        return orRefusal([&] { return directAnswer(request.json()); });
+    http.route("POST", "/v1beta/models/*", [](ServiceRequest request, std::stop_token stop) {
+        const auto reply = [](const auto&, const auto& answer, const Json&) -> Json {
+            const Json part{{"text", toJson(QString(jsonText(analysis(answer))))}};
+            return {{"candidates",
+                Json::array({{{"content", {{"role", "model"}, {"parts", Json::array({part})}}}}})}};
+        };
+        return look(directQuestion, reply, std::move(request), stop);
     });
 }

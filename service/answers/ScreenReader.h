@@ -2,8 +2,7 @@
 
 #include "service/Api.h"
 
-// Answers questions about the screen. It can't read the picture: it goes by the question and by
-// what the person is working on.
+// Answers questions about the screen from the text that it shows.
 class ScreenReader {
 public:
     ScreenReader(Api& api, HttpService& http);

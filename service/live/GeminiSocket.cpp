@@ -45,13 +45,14 @@ void prepare(LiveModel& model, const Json& setup, bool isBlocking)
 }
 
 GeminiSocket::GeminiSocket(std::unique_ptr<QWebSocket> socket, Clock& clock, LiveOrders& orders,
-    LiveTokens& tokens, ResumableSessions& sessions)
+    LiveTokens& tokens, ResumableSessions& sessions, SpeechRecognizer& recognizer)
     : LiveSocket(std::move(socket), Frames::Binary, clock, orders)
     , m_tokens(tokens)
     , m_sessions(sessions)
+    , m_ear(recognizer, 16000)
 {
-    m_detector.onStart = [this] { activityStarted(); };
-    m_detector.onEnd = [this] { activityEnded(); };
+    m_ear.onStart = [this] { activityStarted(); };
+    m_ear.onEnd = [this] { activityEnded(); };
 }
 
 void GeminiSocket::announceGoAway(double seconds)
@@ -99,7 +100,7 @@ void GeminiSocket::setUp(const Json& setup)
     m_isBlocking = model.startsWith("models/gemini-3.1-flash-live");
     const Json detection = setup.value("realtimeInputConfig", Json::object())
                                .value("automaticActivityDetection", Json::object());
-    m_detectsSpeech = detection.value("disabled", false) == false;
+    m_ear.detectsSpeech = detection.value("disabled", false) == false;
     resumeOrStart(textOf(setup.value("sessionResumption", Json::object()), "handle"));
     prepare(*m_model, setup, m_isBlocking);
     m_state = State::SettingUp;
@@ -134,14 +135,16 @@ void GeminiSocket::takeInput(const Json& input)
 {
     for (const auto& [kind, value] : input.items()) {
         const bool isBoundary = kind == "activityStart" || kind == "activityEnd";
-        if (m_detectsSpeech ? isBoundary : kind == "audioStreamEnd")
-            throw LiveRefusal(m_detectsSpeech
+        if (m_ear.detectsSpeech ? isBoundary : kind == "audioStreamEnd")
+            throw LiveRefusal(m_ear.detectsSpeech
                     ? "Activities are detected automatically in this session"
                     : "The end of the stream counts only with automatic detection");
         if (kind == "audio") {
             if (textOf(value, "mimeType") != "audio/pcm;rate=16000")
                 throw LiveRefusal("Unsupported audio");
-            takeAudio(bytesIn(value, "data"));
+            const QByteArray sound = bytesIn(value, "data");
+            m_heardBytes += sound.size();
+            m_ear.hear(sound);
         } else if (kind == "video") {
             if (textOf(value, "mimeType") != "image/jpeg") throw LiveRefusal("Unsupported image");
             bytesIn(value, "data");
@@ -156,17 +159,11 @@ void GeminiSocket::takeInput(const Json& input)
             if (!m_isActive) throw LiveRefusal("An activity ends that has not started");
             activityEnded();
         } else if (kind == "audioStreamEnd") {
-            m_detector.pause();
+            m_ear.pause();
         } else {
             throw LiveRefusal("Unknown input: " + QString::fromStdString(kind));
         }
     }
-}
-
-void GeminiSocket::takeAudio(const QByteArray& sound)
-{
-    m_heardBytes += sound.size();
-    if (m_detectsSpeech) m_detector.hear(sound);
 }
 
 void GeminiSocket::takeToolResponses(const Json& responses)
@@ -186,6 +183,7 @@ void GeminiSocket::takeToolResponses(const Json& responses)
 void GeminiSocket::activityStarted()
 {
     m_isActive = true;
+    m_ear.begin();
     m_turn.cancel();
     m_playback.cancel();
     m_inputs.clear();
@@ -201,7 +199,7 @@ void GeminiSocket::activityStarted()
 void GeminiSocket::activityEnded()
 {
     m_isActive = false;
-    answer(std::nullopt);
+    answer(m_ear.end());
 }
 
 void GeminiSocket::answer(Input input)
@@ -216,7 +214,9 @@ Task<> GeminiSocket::answerInputs(std::stop_token stop)
     while (!m_inputs.empty()) {
         const Input input = std::move(m_inputs.front());
         m_inputs.pop_front();
-        if (const auto turn = input ? turnForText(*m_model, *input) : turnForSpeech(*m_model))
+        if (const auto* utterance = std::get_if<SpeechRecognizer::Utterance>(&input))
+            co_await perform(co_await turnForSpeech(m_model, *utterance, stop), stop);
+        else if (const auto turn = turnForText(*m_model, std::get<QString>(input)))
             co_await perform(*turn, stop);
     }
 }

@@ -2,7 +2,6 @@
 
 #include "LiveSocket.h"
 #include "LiveTokens.h"
-#include "SpeechDetector.h"
 
 // Conversations that a connection can go on with, by the handles given out for them.
 using ResumableSessions = std::map<QString, std::shared_ptr<LiveModel>>;
@@ -12,7 +11,7 @@ using ResumableSessions = std::map<QString, std::shared_ptr<LiveModel>>;
 class GeminiSocket : public LiveSocket {
 public:
     GeminiSocket(std::unique_ptr<QWebSocket> socket, Clock& clock, LiveOrders& orders,
-        LiveTokens& tokens, ResumableSessions& sessions);
+        LiveTokens& tokens, ResumableSessions& sessions, SpeechRecognizer& recognizer);
 
     // Closes the connection when the time is up.
     void announceGoAway(double seconds) override;
@@ -24,13 +23,12 @@ protected:
 
 private:
     enum class State { New, SettingUp, Ready };
-    // What waits for an answer: an utterance, or a text.
-    using Input = std::optional<QString>;
+    // What waits for an answer
+    using Input = std::variant<QString, SpeechRecognizer::Utterance>;
 
     void setUp(const Json& setup);
     void resumeOrStart(const QString& handle);
     void takeInput(const Json& input);
-    void takeAudio(const QByteArray& sound);
     void takeToolResponses(const Json& responses);
     void activityStarted();
     void activityEnded();
@@ -47,11 +45,10 @@ private:
     ResumableSessions& m_sessions;
     std::shared_ptr<LiveModel> m_model = std::make_shared<LiveModel>();
     State m_state = State::New;
-    bool m_detectsSpeech = false; // hands-free
     bool m_isBlocking = false; // the model waits for its tools
     bool m_isActive = false; // while the user speaks
     bool m_isModelTurn = false; // until its sound has been played
-    SpeechDetector m_detector{16000};
+    Ear m_ear;
 
     std::deque<Input> m_inputs;
     std::set<QString> m_callIDs; // of the turn, as long as they are not answered

@@ -54,20 +54,37 @@ void LiveModel::prepare(const QString& instructions, std::set<QString> tools)
         m_openChallengeSteps += match.captured(1);
 }
 
-QString LiveModel::wordsHeard()
+std::vector<const char*> LiveModel::phrases()
 {
-    static const QStringList words{
-        "Hello, can you hear me?", "What can you do?", "What should I do next?"};
-    return words[m_utterances++ % words.size()];
+    std::vector<const char*> phrases;
+    for (const Rule& rule : textRules)
+        if (*rule.phrases) phrases.push_back(rule.phrases);
+    return phrases;
 }
 
 std::optional<LiveTurn> LiveModel::answer(const QString& text)
 {
     if (PlanText plan = PlanText::in(text); !plan.tasks.empty()) m_plan = plan;
     const bool isMessage = text.startsWith("[quillfern ");
-    for (const Rule& rule : isMessage ? messageRules : textRules)
-        if (text.contains(anyCase(rule.words))) return rule.turn(*this, text);
-    return std::nullopt;
+    const auto answerBy = [&](const auto& rules) -> std::optional<LiveTurn> {
+        for (const auto& rule : rules)
+            if (text.contains(anyCase(rule.words))) return rule.turn(*this, text);
+        return std::nullopt;
+    };
+    return isMessage ? answerBy(messageRules) : answerBy(textRules);
+}
+
+LiveTurn LiveModel::answerSpeech(const QString& words)
+{
+    LiveTurn turn{.speech = "I didn't catch that. Please say it again, or type it."};
+    if (!words.isEmpty()) turn = answer(words).value_or(LiveTurn());
+    turn.heard = words;
+    if (turn.calls.empty() && !m_hasToldItsLanguage
+        && m_instructions.contains("respond in Taiwan Traditional Chinese")) {
+        m_hasToldItsLanguage = true;
+        turn.speech = "我只聽得懂英文。請說英文，或用打字告訴我。";
+    }
+    return turn;
 }
 
 QString LiveModel::speechAfter(const LiveTurn& turn, const std::vector<Json>& responses)
@@ -106,14 +123,14 @@ LiveTurn LiveModel::showPlan(const QString& speech)
 LiveTurn LiveModel::showCard(const QString& label, const Topic& topic) const
 {
     QString command = lineAfter(label + ": ", m_instructions);
-    QString speech = label + ".";
+    QString detail;
     const auto known = std::ranges::find(topic.steps, label, &TopicStep::label);
     if (known != topic.steps.end()) {
-        speech += " " + known->detail;
+        detail = known->detail;
         if (command.isEmpty()) command = known->copyable.value_or(QString());
     }
-    Json arguments{
-        {"showPanel", true}, {"titleText", "Next step"}, {"bodyText", toJson(label + ".")}};
+    Json arguments{{"showPanel", true}, {"titleText", toJson(label)}};
+    if (!detail.isEmpty()) arguments["bodyText"] = toJson(detail);
     if (!command.isEmpty()) {
         arguments["copyableTitleText"] = "Command";
         arguments["copyableText"] = toJson(command);
@@ -121,7 +138,7 @@ LiveTurn LiveModel::showCard(const QString& label, const Topic& topic) const
         arguments["linkTitleText"] = toJson(topic.sources.front().title);
         arguments["linkURL"] = toJson(topic.sources.front().url);
     }
-    return call("update_live_guide_overlay", arguments, speech);
+    return call("update_live_guide_overlay", arguments, (label + ". " + detail).trimmed());
 }
 
 LiveTurn LiveModel::showCurrentCard()
@@ -137,7 +154,7 @@ LiveTurn LiveModel::speakOfNextStep()
     return {.speech = "Tell me what you want to make, and I will name the first step."};
 }
 
-const std::vector<LiveModel::Rule> LiveModel::messageRules = {
+const std::vector<LiveModel::MessageRule> LiveModel::messageRules = {
     {"^\\[quillfern end-of-session context supplement request\\]",
         [](LiveModel& model, const QString&) {
             Json notes = Json::array();
@@ -196,22 +213,27 @@ const std::vector<LiveModel::Rule> LiveModel::messageRules = {
 
 const std::vector<LiveModel::Rule> LiveModel::textRules = {
     {"\\b(hide|close|clear|remove)\\b.*\\b(plan|steps)\\b",
+        "{please} (hide|close|clear|remove) (the|my|this|) (plan|steps)",
         [](LiveModel& model, const QString&) {
             model.m_plan = {};
             return model.call("update_live_todo_plan", {{"hidePlan", true}}, "The plan is gone.");
         }},
     {"\\b(hide|close|clear|remove)\\b.*\\b(guide|card)\\b",
+        "{please} (hide|close|clear|remove) (the|this|) (guide|card)",
         [](LiveModel& model, const QString&) {
             return model.call(
                 "update_live_guide_overlay", {{"hidePanel", true}}, "The card is gone.");
         }},
     {"\\b(hide|close|clear|remove)\\b.*\\b(chips|suggestions|actions)\\b",
+        "{please} (hide|close|clear|remove) (the|these|) (chips|suggestions|actions)",
         [](LiveModel& model, const QString&) {
             return model.call(
                 "set_adaptive_bar_quick_actions", {{"hideActions", true}}, "They are gone.");
         }},
     {"\\b(done|finished|completed|progress)\\b.*\\bchallenge\\b|\\bchallenge\\b.*\\b(done|"
      "progress)",
+        "i (have|just|) (done|finished|completed) (a|the|another|one|the next) step (of|in) "
+        "(the|my) challenge",
         [](LiveModel& model, const QString&) -> LiveTurn {
             if (model.m_challengeID.isEmpty() || model.m_openChallengeSteps.isEmpty())
                 return {.speech = "You have no open step in a challenge."};
@@ -223,11 +245,16 @@ const std::vector<LiveModel::Rule> LiveModel::textRules = {
                 "Well done. I noted one more step of your challenge.");
         }},
     {"\\bchallenge\\b",
+        "(start|begin|make|create|i want|give me) (a|a new|my) challenge ({goal}|to {deed}|)",
         [](LiveModel& model, const QString& text) {
             return model.call("init_challenge", challengeArguments(text),
                 "Your challenge has begun: thirty days in four weeks.");
         }},
     {"\\b(done|finished|completed)\\b",
+        "(done|done|"
+        "(i am|i'm|that is|that's|it's|it is|this is|okay|all|i have|i've|we are) "
+        "(done|done|finished|completed) (|||||with this|with that|this|that|it|the step|this "
+        "step|what is next))",
         [](LiveModel& model, const QString&) -> LiveTurn {
             if (!model.m_plan.current()) return {.speech = "Well done. What comes next?"};
             model.m_plan.finishCurrent();
@@ -236,34 +263,49 @@ const std::vector<LiveModel::Rule> LiveModel::textRules = {
                                        : "Well done, that was the last step.");
         }},
     {"\\b(change|rewrite|split)\\b.*\\b(plan|steps)\\b",
+        "{please} (change|rewrite|split) (the|my|this) (plan|steps) (into smaller steps||)",
         [](LiveModel& model, const QString& text) {
             return model.call("draft_or_update_plan",
                 {{"question", toJson(text)}, {"planAction", "rewrite"}},
                 "One moment, I am changing the plan.");
         }},
     {"\\bplan\\b|\\bbreak\\b.*\\bdown\\b",
+        "({please} (make|draw up|write|create|give|show) (me|) (a|the|a new|) plan {goal}|"
+        "i (need|want|would like) a plan {goal}|help me (to|) plan {thing}|{please} plan {thing}|"
+        "{please} make a plan|{please} break {thing} down)",
         [](LiveModel& model, const QString& text) {
             return model.call("draft_or_update_plan",
                 {{"question", toJson(text)}, {"planAction", "create"}},
                 "One moment, I am working on the plan.");
         }},
     {"\\b(steps|to-?do|checklist)\\b",
+        "({please} (show|give|tell) me (the|a few|all|) steps {goal}|what are the steps {goal}|"
+        "{please} (make|show|write|give) me a (checklist|to-do list) {goal})",
         [](LiveModel& model, const QString& text) {
             model.m_plan = planOf(titleOf(text), stepsFor(text));
             return model.showPlan("Here are the steps. " + model.speakOfNextStep().speech);
         }},
     {"\\b(guide|card|command|link)\\b|\\bhow (do|can) i\\b",
+        "({please} (show|give) me (a|the) (guide|card) {goal}|"
+        "{please} (show|give) me (a|the) (guide|card|command|link)|how (do|can) i {deed})",
         [](LiveModel& model, const QString& text) {
             const Topic& topic = Topic::of(text);
             return topic.name.isEmpty() ? model.showCurrentCard()
                                         : model.showCard(topic.steps.front().label, topic);
         }},
-    {"\\bscreen\\b|\\bdo you see\\b",
+    {"\\bscreen\\b|\\bdo you see\\b|\\berror\\b|\\bwhat does\\b.*\\b(say|mean)\\b",
+        "((what's|what is|what do you see|what can you see|read what is) on (my|the) screen|"
+        "{please} (look at|read|check) (my|the) screen|what do you see|"
+        "(do|can) you see (my|the) screen|what does (this|that|it) (say|mean)|"
+        "what does (this|that|the) (error|error message|message|window) (say|mean)|"
+        "{please} (read|explain) (this|the|that) error (message|))",
         [](LiveModel& model, const QString& text) {
             return model.call(
                 "analyze_screen_in_detail", {{"question", toJson(text)}}, "Let me look closely.");
         }},
     {"\\b(chips|suggestions|quick actions|options)\\b",
+        "({please} (show|give) me (some|the|a few|my|) (chips|suggestions|quick actions|options)|"
+        "what are my options|any suggestions)",
         [](LiveModel& model, const QString&) {
             return model.call("set_adaptive_bar_quick_actions",
                 {{"actions",
@@ -272,6 +314,10 @@ const std::vector<LiveModel::Rule> LiveModel::textRules = {
                 "Pick one of these.");
         }},
     {"\\b(search|look up|latest|news|today|current)\\b",
+        "({please} (search for|look up) (the latest|) {thing}|"
+        "{please} search (the web|the internet|online) for {thing}|"
+        "(what is|what's|search|show me|tell me) the latest (news|) (about|on|in) {topic}|"
+        "what is the latest news|what's new today)",
         [](LiveModel& model, const QString& text) -> LiveTurn {
             const QString query = subjectOf(text);
             if (model.m_tools.contains("web_search"))
@@ -283,6 +329,9 @@ const std::vector<LiveModel::Rule> LiveModel::textRules = {
                 .searches = {query}};
         }},
     {"\\b(think|compare|debug|research|trade-?offs?)\\b",
+        "({please} compare {thing} (and|with|to) {thing}|"
+        "{please} compare two {topic} (books|tools|apps)|{please} think about {thing}|"
+        "{please} (debug this|debug {thing}|research {thing}|research {topic}))",
         [](LiveModel& model, const QString& text) {
             const char* intent = "answer";
             for (const char* other : {"compare", "debug", "research"})
@@ -290,20 +339,26 @@ const std::vector<LiveModel::Rule> LiveModel::textRules = {
             return model.call("think_in_detail", {{"question", toJson(text)}, {"intent", intent}},
                 "Let me check that and think it through.");
         }},
-    {"\\bnext\\b", [](LiveModel& model, const QString&) { return model.speakOfNextStep(); }},
-    {"\\b(what can you|who are you|help)\\b",
+    {"\\bnext\\b",
+        "(what is|what's|what comes|what do i do|what should i do|what shall i do|"
+        "tell me what is|go to the) next (step|) (please|)",
+        [](LiveModel& model, const QString&) { return model.speakOfNextStep(); }},
+    {"\\b(what can (you|i)|who are you|help)\\b",
+        "(what can you do|what can you do for me|who are you|help|help me|i need help|"
+        "can you help me|what can i say)",
         [](LiveModel&, const QString&) -> LiveTurn {
             return {.speech = "I can make a plan, show a guide, look at your screen, suggest "
-                              "actions, or start a challenge. Type what you want."};
+                              "actions, or start a challenge. Say or type what you want."};
         }},
-    {"\\b(hello|hi|hey)\\b",
+    {"\\b(hello|hi|hey)\\b", "(hello|hi|hey) (|||there|can you hear me|how are you)",
         [](LiveModel&, const QString&) -> LiveTurn {
-            return {.speech = "Hello. I am Quillfern's practice voice. I hear that you speak, but "
-                              "not your words, so please type them."};
+            return {.speech = "Hello. I am Quillfern's practice voice. Ask me for a "
+                              "plan, for example, or what is on your screen."};
         }},
-    {"\\b(thanks|thank you|bye)\\b",
+    {"\\b(thanks|thank you|(good)?bye)\\b",
+        "(thanks|thank you|thank you very much|bye|bye bye|goodbye|thanks a lot|okay thank you)",
         [](LiveModel&, const QString&) -> LiveTurn { return {.speech = "You are welcome."}; }},
-    {"",
+    {"", "",
         [](LiveModel&, const QString& text) -> LiveTurn {
             const Topic& topic = Topic::of(text);
             if (topic.name.isEmpty())

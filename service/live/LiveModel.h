@@ -14,19 +14,28 @@ public:
     // What the connection is set up with. A resumed conversation gets it anew.
     void prepare(const QString& instructions, std::set<QString> tools);
 
-    // It has no ear for words: each utterance is taken for the next of a few plausible ones.
-    QString wordsHeard();
+    // Patterns of what people say to it, as CommandPhrases reads them.
+    static std::vector<const char*> phrases();
+
     // None where a message asks for no answer.
     std::optional<LiveTurn> answer(const QString& text);
+    // The same for words that were heard; none when they were unclear.
+    LiveTurn answerSpeech(const QString& words);
     // What it says after its calls, given the tools' answers in their order.
     QString speechAfter(const LiveTurn& turn, const std::vector<Json>& responses);
 
 private:
-    struct Rule {
+    using Turn = LiveTurn (*)(LiveModel& model, const QString& text);
+    struct MessageRule {
         const char* words;
-        LiveTurn (*turn)(LiveModel& model, const QString& text);
+        Turn turn;
     };
-    static const std::vector<Rule> messageRules; // for the program's own messages
+    struct Rule {
+        const char* words; // by which it knows a text
+        const char* phrases; // in which people are likely to say them
+        Turn turn;
+    };
+    static const std::vector<MessageRule> messageRules; // for the program's own messages
     static const std::vector<Rule> textRules; // for what people say
 
     LiveTurn call(const char* tool, Json arguments, const QString& speech) const;
@@ -36,9 +45,9 @@ private:
     LiveTurn speakOfNextStep();
 
     QString m_instructions;
+    bool m_hasToldItsLanguage = false;
     std::set<QString> m_tools;
     PlanText m_plan;
     QString m_challengeID;
     QStringList m_openChallengeSteps;
-    int m_utterances = 0;
 };

@@ -42,16 +42,13 @@ void LiveSocket::send(const Json& message)
         m_socket->sendTextMessage(jsonText(message));
 }
 
-LiveTurn LiveSocket::turnForSpeech(LiveModel& model)
+Task<LiveTurn> LiveSocket::turnForSpeech(
+    std::shared_ptr<LiveModel> model, SpeechRecognizer::Utterance utterance, std::stop_token stop)
 {
     LiveTurn turn = orderedTurn().value_or(LiveTurn());
-    if (turn.heard.isEmpty()) turn.heard = model.wordsHeard();
-    if (turn.calls.empty() && turn.speech.isEmpty()) {
-        const QString heard = turn.heard;
-        turn = model.answer(heard).value_or(LiveTurn());
-        turn.heard = heard;
-    }
-    return turn;
+    if (turn.heard.isEmpty()) turn.heard = co_await utterance.words(stop);
+    if (turn.calls.empty() && turn.speech.isEmpty()) turn = model->answerSpeech(turn.heard);
+    co_return turn;
 }
 
 std::optional<LiveTurn> LiveSocket::turnForText(LiveModel& model, const QString& text)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Ear.h"
 #include "LiveModel.h"
 #include "service/JsonMembers.h"
 
@@ -57,7 +58,8 @@ protected:
     LiveOrders& orders() { return m_orders; }
 
     // What the model does next; the words of an utterance are found first.
-    LiveTurn turnForSpeech(LiveModel& model);
+    Task<LiveTurn> turnForSpeech(std::shared_ptr<LiveModel> model,
+        SpeechRecognizer::Utterance utterance, std::stop_token stop);
     std::optional<LiveTurn> turnForText(LiveModel& model, const QString& text);
 
 private:

@@ -8,10 +8,11 @@ LiveSockets::LiveSockets(HttpService& http, LiveTokens& tokens, Clock& clock)
                      "BidiGenerateContentConstrained",
         [this, &tokens, &clock](std::unique_ptr<QWebSocket> socket) {
             add(std::make_unique<GeminiSocket>(
-                std::move(socket), clock, m_orders, tokens, m_sessions));
+                std::move(socket), clock, m_orders, tokens, m_sessions, m_recognizer));
         });
     http.routeSocket("/v1/realtime", [this, &tokens, &clock](std::unique_ptr<QWebSocket> socket) {
-        add(std::make_unique<OpenAISocket>(std::move(socket), clock, m_orders, tokens));
+        add(std::make_unique<OpenAISocket>(
+            std::move(socket), clock, m_orders, tokens, m_recognizer));
     });
 }
 

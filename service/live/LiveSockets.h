@@ -34,6 +34,7 @@ private:
     void add(std::unique_ptr<LiveSocket> socket);
 
     LiveOrders m_orders;
+    SpeechRecognizer m_recognizer{LiveModel::phrases()};
     ResumableSessions m_sessions;
     std::vector<std::unique_ptr<LiveSocket>> m_sockets;
 };

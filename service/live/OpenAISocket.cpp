@@ -18,8 +18,9 @@ constexpr auto endOfResponse = 20ms;
 }
 
 OpenAISocket::OpenAISocket(std::unique_ptr<QWebSocket> newSocket, Clock& clock, LiveOrders& orders,
-    const LiveTokens& tokens)
+    const LiveTokens& tokens, SpeechRecognizer& recognizer)
     : LiveSocket(std::move(newSocket), Frames::Text, clock, orders)
+    , m_ear(recognizer, Voice::sampleRate)
 {
     const QByteArray authorization = socket().request().rawHeader("Authorization");
     const bool isAllowed = tokens.opensOpenAI(authorization.mid(qstrlen("Bearer ")));
@@ -30,8 +31,8 @@ OpenAISocket::OpenAISocket(std::unique_ptr<QWebSocket> newSocket, Clock& clock, 
         });
         return;
     }
-    m_detector.onStart = [this] { speechStarted(); };
-    m_detector.onEnd = [this] { speechStopped(); };
+    m_ear.onStart = [this] { speechStarted(); };
+    m_ear.onEnd = [this] { speechStopped(); };
     sendEvent("session.created", {{"session", m_session}});
 }
 
@@ -78,9 +79,9 @@ void OpenAISocket::updateSession(const Json& event)
         tools.insert(textOf(tool, "name"));
     }
     m_session.update(session);
-    m_model.prepare(textOf(session, "instructions"), std::move(tools));
+    m_model->prepare(textOf(session, "instructions"), std::move(tools));
     if (const Json input = audio.value("input", Json::object()); input.contains("turn_detection"))
-        m_detectsSpeech = !input["turn_detection"].is_null();
+        m_ear.detectsSpeech = !input["turn_detection"].is_null();
     setupAccepted();
 }
 
@@ -90,12 +91,15 @@ void OpenAISocket::appendAudio(const Json& event)
 {
     const QByteArray sound = bytesIn(event, "audio");
     m_bufferedBytes += sound.size();
-    if (m_detectsSpeech) m_detector.hear(sound);
+    // With a talk key all that is sent belongs to an utterance.
+    if (!m_ear.detectsSpeech && !m_ear.isInUtterance()) m_ear.begin();
+    m_ear.hear(sound);
 }
 
 void OpenAISocket::clearAudio(const Json&)
 {
     m_bufferedBytes = 0;
+    m_ear.forget();
     sendEvent("input_audio_buffer.cleared");
 }
 
@@ -123,7 +127,10 @@ void OpenAISocket::createItem(const Json& event)
                 && !textOf(part, "image_url").startsWith("data:image/jpeg;base64,"))
                 throw LiveRefusal("Unsupported image");
             if (textOf(part, "type") != "input_text") continue;
-            if (auto turn = turnForText(m_model, textOf(part, "text"))) m_next = std::move(turn);
+            if (auto turn = turnForText(*m_model, textOf(part, "text"))) {
+                m_next = std::move(turn);
+                m_utterance.reset();
+            }
         }
     } else {
         throw LiveRefusal("Unknown kind of item: " + type);
@@ -142,6 +149,7 @@ void OpenAISocket::createResponse(const Json&)
 
 void OpenAISocket::speechStarted()
 {
+    m_ear.begin();
     sendEvent("input_audio_buffer.speech_started");
     cancelResponse();
 }
@@ -157,10 +165,8 @@ void OpenAISocket::speechStopped()
 void OpenAISocket::takeUtterance()
 {
     m_bufferedBytes = 0;
-    m_next = turnForSpeech(m_model);
+    m_utterance = m_ear.end();
     sendEvent("input_audio_buffer.committed");
-    sendEvent("conversation.item.input_audio_transcription.completed",
-        {{"transcript", toJson(m_next->heard)}});
 }
 
 void OpenAISocket::cancelResponse()
@@ -179,6 +185,11 @@ void OpenAISocket::respond()
 Task<> OpenAISocket::perform(QString responseID, std::stop_token stop)
 {
     sendEvent("response.created", {{"response", {{"id", toJson(responseID)}}}});
+    if (const auto utterance = std::exchange(m_utterance, std::nullopt)) {
+        m_next = co_await turnForSpeech(m_model, *utterance, stop);
+        sendEvent("conversation.item.input_audio_transcription.completed",
+            {{"transcript", toJson(m_next->heard)}});
+    }
     QString speech;
     if (m_next) {
         LiveTurn turn = *std::exchange(m_next, std::nullopt);
@@ -202,7 +213,7 @@ Task<> OpenAISocket::perform(QString responseID, std::stop_token stop)
     } else if (m_calling && !m_outputs.empty()) {
         std::vector<Json> responses;
         for (const LiveToolCall& call : m_calling->calls) responses.push_back(m_outputs[call.id]);
-        speech = m_model.speechAfter(*m_calling, responses);
+        speech = m_model->speechAfter(*m_calling, responses);
         m_outputs.clear();
     }
     co_await speak(responseID, speech, stop);

@@ -2,14 +2,13 @@
 
 #include "LiveSocket.h"
 #include "LiveTokens.h"
-#include "SpeechDetector.h"
 
 // OpenAI's side of a realtime connection: events as JSON text. A wrong event is answered with an
 // "error" event, and the connection goes on.
 class OpenAISocket : public LiveSocket {
 public:
     OpenAISocket(std::unique_ptr<QWebSocket> socket, Clock& clock, LiveOrders& orders,
-        const LiveTokens& tokens);
+        const LiveTokens& tokens, SpeechRecognizer& recognizer);
 
 protected:
     void receive(const Json& event) override;
@@ -37,13 +36,14 @@ private:
     void finishResponse(const QString& responseID, const char* status, const Json& output);
     void sendEvent(const char* type, Json event = Json::object());
 
-    LiveModel m_model;
+    std::shared_ptr<LiveModel> m_model = std::make_shared<LiveModel>();
     Json m_session = Json::object();
-    bool m_detectsSpeech = true; // until a session without turn detection is configured
-    SpeechDetector m_detector{24000};
+    Ear m_ear;
     qsizetype m_bufferedBytes = 0;
 
-    // What the next response answers: a turn that is ready, or the outputs of the last one's calls.
+    // What the next response answers: speech, a turn that is ready, or the outputs of the last
+    // one's calls.
+    std::optional<SpeechRecognizer::Utterance> m_utterance;
     std::optional<LiveTurn> m_next;
     std::optional<LiveTurn> m_calling;
     std::map<QString, Json> m_outputs;

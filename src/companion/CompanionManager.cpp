@@ -5,8 +5,9 @@
 #include "projects/ProjectContext.h"
 #include "projects/ProjectPromptContext.h"
 
-CompanionManager::CompanionManager(Services services)
-    : m_services(std::move(services))
+CompanionManager::CompanionManager(CompanionSurroundings surroundings)
+    : m_services{std::move(surroundings), m_state, m_memory, m_storage, m_session, m_shortcuts,
+          m_events, m_bar}
     , m_memory(m_state, m_services.clock)
     , m_storage({m_services.account, GeminiLiveServerStorageClient(m_services.backend), m_worker,
                     m_services.clock},
@@ -34,67 +35,14 @@ CompanionManager::CompanionManager(Services services)
           .events = m_events,
           .settings = m_services.settings,
           .clock = m_services.clock})
-    , m_recorder({.memory = m_memory,
-          .storage = m_storage,
-          .session = m_session.state(),
-          .clock = m_services.clock})
-    , m_projects({.memory = m_memory,
-          .storage = m_storage,
-          .bar = m_bar,
-          .recorder = m_recorder,
-          .clock = m_services.clock})
-    , m_liveMode({.account = m_services.account,
-          .memory = m_memory,
-          .storage = m_storage,
-          .session = m_session,
-          .shortcuts = m_shortcuts,
-          .bar = m_bar,
-          .permissions = m_permissions,
-          .projects = m_projects,
-          .clock = m_services.clock})
-    , m_listening({.session = m_session,
-          .shortcuts = m_shortcuts,
-          .bar = m_bar,
-          .analytics = m_services.analytics,
-          .notifications = m_services.notifications})
-    , m_screenQuestions({.account = m_services.account,
-          .backend = m_services.backend,
-          .state = m_state,
-          .memory = m_memory,
-          .storage = m_storage,
-          .session = m_session,
-          .bar = m_bar,
-          .projects = m_projects,
-          .takePicture = m_services.takePicture,
-          .analytics = m_services.analytics,
-          .clock = m_services.clock})
-    , m_planning({.account = m_services.account,
-          .backend = m_services.backend,
-          .memory = m_memory,
-          .session = m_session,
-          .bar = m_bar,
-          .projects = m_projects,
-          .liveMode = m_liveMode,
-          .clock = m_services.clock})
-    , m_thinking({.memory = m_memory,
-          .session = m_session,
-          .bar = m_bar,
-          .projects = m_projects,
-          .planning = m_planning})
-    , m_guidedProjects({.state = m_state,
-          .memory = m_memory,
-          .storage = m_storage,
-          .account = m_services.account,
-          .bar = m_bar,
-          .barWindows = *m_barWindows,
-          .projects = m_projects,
-          .liveMode = m_liveMode,
-          .events = m_events,
-          .notifications = m_services.notifications,
-          .http = m_services.backend.http,
-          .website = websiteBaseURL(QProcessEnvironment::systemEnvironment()),
-          .settings = m_services.settings,
-          .clock = m_services.clock})
+    , m_recorder(m_services)
+    , m_projects(m_services, m_recorder)
+    , m_liveMode(m_services, m_permissions, m_projects)
+    , m_listening(m_services)
+    , m_screenQuestions(m_services, m_projects)
+    , m_planning(m_services, m_projects, m_liveMode)
+    , m_thinking(m_services, m_projects, m_planning)
+    , m_guidedProjects(m_services, m_projects, m_liveMode, *m_barWindows)
 {
     deleteLegacyLocalStorageFiles();
     m_storage.callbacks.onWorkflowMemoryLoaded = [this](const auto& entries) {

@@ -13,23 +13,7 @@ class CompanionManager : public AdaptiveBarCompanion,
                          public LiveSessionDisplay,
                          public LiveSessionCompanion {
 public:
-    struct Services {
-        BetaAccessManager& account;
-        Backend backend;
-        LiveSessionManager::MakeClient makeClient;
-        LiveSessionInputs inputs;
-        CompanionPermissions::TakePicture takePicture;
-        const Permissions& permissions;
-        std::function<AdaptiveBarScreens()> screens;
-        std::function<std::unique_ptr<AdaptiveBarWindowManager>(AdaptiveBarManager&)>
-            makeBarWindows;
-        QuillfernAnalytics& analytics;
-        const QuillfernClientContext& clientContext;
-        Notifications& notifications;
-        Settings& settings;
-        Clock& clock;
-    };
-    explicit CompanionManager(Services services);
+    explicit CompanionManager(CompanionSurroundings surroundings);
 
     // Does nothing while nobody is signed in. To be called after each sign-in.
     void start();
@@ -105,7 +89,7 @@ private:
     void cancelWork();
     void forgetUser();
 
-    const Services m_services;
+    const CompanionServices m_services;
     bool m_isStarted = false;
     CompanionState m_state;
     CompanionMemory m_memory;

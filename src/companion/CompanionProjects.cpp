@@ -15,7 +15,9 @@ static bool isChallenge(const std::optional<QuillfernProject>& project)
     return project && project->sourceType == QuillfernProjectSourceType::ChallengeTemplate;
 }
 
-CompanionProjects::CompanionProjects(Services services) : m_services(std::move(services))
+CompanionProjects::CompanionProjects(const CompanionServices& services, SessionRecorder& recorder)
+    : m_services(services)
+    , m_recorder(recorder)
 {
     m_services.memory.challenges.onRecordPersisted = [this](const ChallengeRecord& record) {
         applyChallengeProgressToProject(record);
@@ -194,7 +196,7 @@ bool CompanionProjects::isPlanAtWork(const GeminiLiveTodoPlan& plan) const
 bool CompanionProjects::returnToPlan(const GeminiLiveTodoPlan& plan)
 {
     const auto& store = m_services.memory.projects;
-    for (const Selection& earlier : m_services.recorder.placesOfSession()) {
+    for (const Selection& earlier : m_recorder.placesOfSession()) {
         if (!store.activeProject(earlier.projectID)
             || !areStepsOf(store.planItemsForProject(earlier.projectID), plan.tasks))
             continue;
@@ -219,7 +221,7 @@ void CompanionProjects::goOnIn(const Selection& selection)
 {
     if (!m_services.memory.atWork.isInSession()) return; // it is selected
     m_services.memory.atWork.beginSession(selection);
-    m_services.recorder.goOnInProjectAtWork();
+    m_recorder.goOnInProjectAtWork();
 }
 
 // Items

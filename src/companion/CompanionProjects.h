@@ -1,7 +1,6 @@
 #pragma once
 
 #include "SessionRecorder.h"
-#include "bar/control/AdaptiveBarManager.h"
 #include "projects/PlanSteps.h"
 
 // Makes, changes and deletes the user's projects, and stores that, too. A plan has three ways in:
@@ -10,16 +9,9 @@
 // of its own, which is at work from then on.
 class CompanionProjects {
 public:
-    struct Services {
-        CompanionMemory& memory;
-        CompanionStorage& storage;
-        AdaptiveBarManager& bar;
-        SessionRecorder& recorder;
-        const Clock& clock;
-    };
     using Selection = QuillfernProjectSelection;
 
-    explicit CompanionProjects(Services services);
+    CompanionProjects(const CompanionServices& services, SessionRecorder& recorder);
 
     // Called for each project that is gone, so that nobody goes on with it.
     std::function<void(QUuid id)> onProjectDeleted = [](QUuid) { };
@@ -67,6 +59,7 @@ private:
     void applyChallengeProgressToProject(const ChallengeRecord& record);
     void recordPlanUpdate(QUuid projectID, const PlanItems& previous);
 
-    const Services m_services;
+    const CompanionServices& m_services;
+    SessionRecorder& m_recorder;
     PlanItems m_deletedPlan; // of the session's project: the model may still go on with it
 };

@@ -78,7 +78,7 @@ Task<> DelegatedThinking::run(Request request, std::stop_token stop)
         showProgress(request, progressPhase(phase));
     };
     try {
-        const auto result = co_await m_services.planning.requestProjectPlan(goal, onPhase, stop);
+        const auto result = co_await m_planning.requestProjectPlan(goal, onPhase, stop);
         finish(request, result);
     } catch (const std::exception& error) {
         fail(request, error);
@@ -110,7 +110,7 @@ void DelegatedThinking::fail(const Request& request, const std::exception& error
     if (work.finish(request.id))
         work.sendStatus(
             "Quillfern could not finish detailed thinking. " + projectPlanFailureMessage(error));
-    m_services.planning.endRefusedSignIn(error);
+    m_planning.endRefusedSignIn(error);
 }
 
 void DelegatedThinking::showProgress(const Request& request, Phase phase)
@@ -135,7 +135,7 @@ DelegatedThinking::Summary DelegatedThinking::apply(
     const bool hasDetail = !result.detailText.trimmed().isEmpty();
     const QString answer =
         firstCharacters((hasAnswer ? result.answerText : result.detailText).trimmed(), 900);
-    m_services.projects.applyTurn(request.questionText, answer,
+    m_projects.applyTurn(request.questionText, answer,
         deepThinkingAnswerContextPatch(result.contextPatch, answer, result.verification), {});
     return {answer,
         deepThinkingAnswerDetailText(hasDetail ? result.detailText : answer, result.verification),
@@ -148,7 +148,7 @@ DelegatedThinking::Summary DelegatedThinking::apply(
     const auto& plan = result.planPatch;
     const QString answer = localizedFormat(
         "Created a detailed plan with %d steps.", {QString::number(plan.steps.size())});
-    m_services.projects.applyTurn(request.questionText, answer,
+    m_projects.applyTurn(request.questionText, answer,
         verifiedContextPatch(result.contextPatch, result.verification), plan, request.planPurpose);
     return {planAnswerText(plan), planDetailText(plan, result.verification), result.model,
         sourceCount(result.verification), true};

@@ -5,14 +5,13 @@
 // Has the planner work out what the live model can't answer at once, and hands it the result.
 class DelegatedThinking {
 public:
-    struct Services {
-        CompanionMemory& memory;
-        LiveSessionManager& session;
-        AdaptiveBarManager& bar;
-        CompanionProjects& projects;
-        ProjectPlanning& planning;
-    };
-    explicit DelegatedThinking(const Services& services) : m_services(services) { }
+    DelegatedThinking(
+        const CompanionServices& services, CompanionProjects& projects, ProjectPlanning& planning)
+        : m_services(services)
+        , m_projects(projects)
+        , m_planning(planning)
+    {
+    }
 
     // One at a time. An earlier one that still runs was for a connection that is gone.
     void handleDeepThinkingRequest(const GeminiLiveDeepThinkingRequest& request);
@@ -48,7 +47,9 @@ private:
 
     static QString resultText(const QString& question, const Summary& summary);
 
-    const Services m_services;
+    const CompanionServices& m_services;
+    CompanionProjects& m_projects;
+    ProjectPlanning& m_planning;
     std::optional<GeminiLiveDeepThinkingRequest> m_request; // while it runs
     TaskSlot m_job;
 };

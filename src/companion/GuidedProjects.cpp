@@ -52,7 +52,13 @@ void warnOfChallengeLink(const QString& text)
 
 }
 
-GuidedProjects::GuidedProjects(Services services) : m_services(std::move(services))
+GuidedProjects::GuidedProjects(const CompanionServices& services, CompanionProjects& projects,
+    LiveMode& liveMode, AdaptiveBarWindowManager& barWindows)
+    : m_services(services)
+    , m_projects(projects)
+    , m_liveMode(liveMode)
+    , m_barWindows(barWindows)
+    , m_website(websiteBaseURL(QProcessEnvironment::systemEnvironment()))
 {
     m_services.state.hasCompletedOnboarding.set(
         m_services.settings.flag(UserDefaultsKeyCatalog::hasCompletedGeminiLiveOnboarding));
@@ -107,10 +113,10 @@ void GuidedProjects::openChallenge(const ChallengeLink& link)
             .sourceType = QuillfernProjectSourceType::ChallengeTemplate,
             .sourceSlug = challenge->id};
         if (link.launchID) details.context["launch_id"] = *link.launchID;
-        place = m_services.projects.addOrUpdateProject(details, plan);
+        place = m_projects.addOrUpdateProject(details, plan);
     }
     challenges.startChallenge(*challenge);
-    m_services.liveMode.startLiveMode(LiveMode::WhenRunning::Restart, place);
+    m_liveMode.startLiveMode(LiveMode::WhenRunning::Restart, place);
     Q_EMIT m_services.notifications.quillfernDismissPanel();
     logChallengeLink((isResumed ? "resumed" : "started") + (" challenge \"" + link.slug)
         + "\" (launchID=" + link.launchID.value_or("nil") + ").");
@@ -143,8 +149,7 @@ Task<> GuidedProjects::runImport(GuidedProjectLink link, std::stop_token stop)
             "project_template_import_succeeded", eventProperties(guide, link.launchID));
     } catch (const std::exception& error) {
         m_importLaunchID = std::nullopt;
-        setImportState(
-            TemplateImportFailure{templateImportFailureMessage(error, m_services.website)});
+        setImportState(TemplateImportFailure{templateImportFailureMessage(error, m_website)});
         Json properties = eventProperties(link.slug, link.launchID);
         properties["error_category"] = toJson(templateImportErrorCategory(error));
         m_services.events.trackEvent("project_template_import_failed", properties);
@@ -161,7 +166,7 @@ void GuidedProjects::applySessionInstructionTemplateImport()
     if (!selection)
         return setImportState(
             TemplateImportFailure{"quillfern could not save this guided project."});
-    m_services.liveMode.moveLiveSessionIfRunning(*selection);
+    m_liveMode.moveLiveSessionIfRunning(*selection);
     setImportState({});
 }
 
@@ -175,9 +180,8 @@ void GuidedProjects::dismissSessionInstructionTemplateImport()
 Task<SessionInstructionTemplate> GuidedProjects::fetchSessionInstructionTemplate(
     QString slug, std::optional<QString> locale, std::stop_token stop) const
 {
-    const HttpReply reply = co_await m_services.http.send(
-        {.method = "GET",
-            .url = SessionInstructionTemplate::remoteURL(slug, locale, m_services.website)},
+    const HttpReply reply = co_await m_services.backend.http.send(
+        {.method = "GET", .url = SessionInstructionTemplate::remoteURL(slug, locale, m_website)},
         stop);
     if (reply.status != 200) throw ImportError(ImportError::Kind::Unavailable);
     co_return SessionInstructionTemplate::decode(
@@ -197,7 +201,7 @@ std::optional<QuillfernProjectSelection> GuidedProjects::applySessionInstruction
         m_services.events.trackEvent("project_template_apply_failed", properties);
         return std::nullopt;
     }
-    const auto selection = m_services.projects.addOrUpdateProject({.title = valid.name,
+    const auto selection = m_projects.addOrUpdateProject({.title = valid.name,
         .summary = valid.summary,
         .sourceType = QuillfernProjectSourceType::GuidedTemplate,
         .sourceSlug = valid.slug,
@@ -231,7 +235,7 @@ bool GuidedProjects::applyOnboardingFirstProjectTemplate(const SessionInstructio
 
 void GuidedProjects::startFreeformOnboardingFirstProject()
 {
-    m_services.projects.addProject({.title = localized("First project"),
+    m_projects.addProject({.title = localized("First project"),
         .summary = localized("A freeform first Quillfern project."),
         .context = withInstructions(
             {{"onboarding_starter_id", "freeform"}}, {.text = freeformInstructions})});
@@ -247,7 +251,7 @@ void GuidedProjects::completeOnboarding()
 
 void GuidedProjects::hideAdaptiveBarForOnboarding()
 {
-    m_services.barWindows.setOpacity(1); // a fade may have left it transparent
+    m_barWindows.setOpacity(1); // a fade may have left it transparent
     m_services.bar.change(hideAndReset);
 }
 
@@ -262,9 +266,9 @@ void GuidedProjects::adoptOlderInstructions()
     if (text.trimmed().isEmpty()) return;
     const auto guided = m_services.memory.projects.activeProjectFrom(
         QuillfernProjectSourceType::GuidedTemplate, slug);
-    const auto place = guided ? std::nullopt : m_services.projects.placeForWork({});
+    const auto place = guided ? std::nullopt : m_projects.placeForWork({});
     if (guided || place)
-        m_services.projects.setInstructions(
+        m_projects.setInstructions(
             guided ? guided->id : place->projectID, {.text = text, .workflowID = workflow});
 }
 
@@ -291,7 +295,7 @@ Task<> GuidedProjects::loadMissingInstructions(QUuid projectID, std::stop_token 
         const auto guide = co_await fetchSessionInstructionTemplate(
             *projects.project(projectID)->sourceSlug, std::nullopt, deadline.token());
         if (isMissing())
-            m_services.projects.setInstructions(
+            m_projects.setInstructions(
                 projectID, {.text = guide.sessionInstructions, .workflowID = guide.workflowID});
     } catch (const Cancelled&) {
         if (!deadline.hasPassed()) throw;

@@ -1,32 +1,14 @@
 #pragma once
 
-#include "EventTracker.h"
 #include "LiveMode.h"
-#include "app/Notifications.h"
-#include "bar/control/AdaptiveBarWindowManager.h"
 #include "challenges/ChallengeLink.h"
 
 // Projects that somebody has prepared: challenges and guided projects that a link opens, and the
 // first one of a new user.
 class GuidedProjects {
 public:
-    struct Services {
-        CompanionState& state;
-        CompanionMemory& memory;
-        CompanionStorage& storage;
-        const BetaAccessManager& account;
-        AdaptiveBarManager& bar;
-        AdaptiveBarWindowManager& barWindows;
-        CompanionProjects& projects;
-        LiveMode& liveMode;
-        EventTracker& events;
-        Notifications& notifications;
-        HttpClient& http;
-        QUrl website; // has the guided projects
-        Settings& settings;
-        Clock& clock;
-    };
-    explicit GuidedProjects(Services services);
+    GuidedProjects(const CompanionServices& services, CompanionProjects& projects,
+        LiveMode& liveMode, AdaptiveBarWindowManager& barWindows);
 
     // Goes on with the challenge that the link names, or starts it. Waits until the user's own are
     // loaded.
@@ -63,7 +45,11 @@ private:
         const SessionInstructionTemplate& guide, const std::optional<QString>& launchID);
     void setImportState(SessionInstructionTemplateImportState state);
 
-    const Services m_services;
+    const CompanionServices& m_services;
+    CompanionProjects& m_projects;
+    LiveMode& m_liveMode;
+    AdaptiveBarWindowManager& m_barWindows;
+    const QUrl m_website; // has the guided projects
     std::optional<QString> m_importLaunchID; // of the template that is ready
     std::optional<QString> m_importUserID; // who opened its link; nobody when signed out
     std::optional<QUuid> m_lastProjectID; // at work

@@ -1,22 +1,12 @@
 #pragma once
 
-#include "app/Notifications.h"
-#include "bar/control/AdaptiveBarManager.h"
-#include "bar/control/CompanionState.h"
-#include "live/inputs/keys/GeminiLiveShortcutMonitor.h"
+#include "CompanionServices.h"
 
 // Whether the user is listened to: by the talk key and by buttons, and how the bar shows it. Also
 // passes on the keys for the next step and the next card.
 class LiveListening {
 public:
-    struct Services {
-        LiveSessionManager& session;
-        GeminiLiveShortcutMonitor& shortcuts;
-        AdaptiveBarManager& bar;
-        QuillfernAnalytics& analytics;
-        Notifications& notifications;
-    };
-    explicit LiveListening(const Services& services) : m_services(services) { }
+    explicit LiveListening(const CompanionServices& services) : m_services(services) { }
     ~LiveListening() { stop(); }
 
     void start();
@@ -30,6 +20,6 @@ private:
     void handleNavigationShortcut(void (LiveRequests::*request)());
     void updateAdaptiveBarListeningState();
 
-    const Services m_services;
+    const CompanionServices& m_services;
     std::vector<Observation> m_observations;
 };

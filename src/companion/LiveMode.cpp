@@ -5,8 +5,11 @@
 using Selection = QuillfernProjectSelection;
 using Status = GeminiLiveSessionStatus;
 
-LiveMode::LiveMode(const Services& services)
+LiveMode::LiveMode(const CompanionServices& services, const CompanionPermissions& permissions,
+    CompanionProjects& projects)
     : m_services(services)
+    , m_permissions(permissions)
+    , m_projects(projects)
     , m_sessionEnds(services.session.state().status.observeLater(
           [this](const auto&) { leaveEndedSession(); }))
 {
@@ -14,7 +17,7 @@ LiveMode::LiveMode(const Services& services)
 
 bool LiveMode::startLiveMode(WhenRunning whenRunning, const std::optional<Selection>& givenPlace)
 {
-    if (!m_services.permissions.hasRequiredLivePermissions()) return false;
+    if (!m_permissions.hasRequiredLivePermissions()) return false;
     const bool isRunning = m_services.session.state().isActive();
     if (isRunning && whenRunning == WhenRunning::Refuse) return false;
 
@@ -44,14 +47,13 @@ bool LiveMode::startLiveMode(WhenRunning whenRunning, const std::optional<Select
 
 void LiveMode::startQuickLiveMode()
 {
-    if (!m_services.permissions.hasRequiredLivePermissions()
-        || m_services.session.state().isActive())
+    if (!m_permissions.hasRequiredLivePermissions() || m_services.session.state().isActive())
         return;
     // After a start that has failed there is an empty project already.
     const auto& atWork = m_services.memory.atWork;
     auto place = atWork.selection();
     if (!place || place->projectID != m_madeForSession || !isUntouched(place->projectID)) {
-        place = m_services.projects.addProject({.title = defaultProjectTitle()});
+        place = m_projects.addProject({.title = defaultProjectTitle()});
         m_madeForSession = place->projectID;
     }
     startLiveMode(WhenRunning::Refuse, place);
@@ -105,7 +107,7 @@ void LiveMode::leaveEndedSession()
 void LiveMode::dropUntouchedProject()
 {
     const auto made = std::exchange(m_madeForSession, std::nullopt);
-    if (made && isUntouched(*made)) m_services.projects.deleteProject(*made);
+    if (made && isUntouched(*made)) m_projects.deleteProject(*made);
 }
 
 // To be asked only of a project that this program has made: others may have messages that aren't
@@ -134,7 +136,7 @@ void LiveMode::discardSessionWithoutSummary()
     m_services.session.discardSession();
     leaveEndedSession();
     m_services.bar.change(resetToIdleMinimized);
-    m_services.projects.deleteProject(projectID);
+    m_projects.deleteProject(projectID);
 }
 
 void LiveMode::forgetProject(QUuid id)

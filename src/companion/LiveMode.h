@@ -6,18 +6,8 @@
 // Starts live sessions in a project, and ends them.
 class LiveMode {
 public:
-    struct Services {
-        const BetaAccessManager& account;
-        CompanionMemory& memory;
-        CompanionStorage& storage;
-        LiveSessionManager& session;
-        const GeminiLiveShortcutMonitor& shortcuts;
-        AdaptiveBarManager& bar;
-        const CompanionPermissions& permissions;
-        CompanionProjects& projects;
-        Clock& clock;
-    };
-    explicit LiveMode(const Services& services);
+    LiveMode(const CompanionServices& services, const CompanionPermissions& permissions,
+        CompanionProjects& projects);
 
     // Called before a session starts, and before the user's session is stopped or discarded.
     std::function<void()> onStarting = [] { };
@@ -52,7 +42,9 @@ private:
     bool isUntouched(QUuid projectID) const;
     void presentProjectAtWork();
 
-    const Services m_services;
+    const CompanionServices& m_services;
+    const CompanionPermissions& m_permissions;
+    CompanionProjects& m_projects;
     std::optional<QUuid> m_madeForSession; // the project that this session alone has made
     bool m_isDisposable = false;
     Observation m_sessionEnds;

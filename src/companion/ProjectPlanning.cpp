@@ -105,13 +105,13 @@ ProjectPlanning::Summary ProjectPlanning::applyPlan(
     Kind kind, const Result& result, QuillfernProjectDetails details, const QString& goal)
 {
     details.context.merge(verificationContext(result.verification));
-    const auto place = m_services.projects.addPlannedProject(details, result.planPatch);
+    const auto place = m_projects.addPlannedProject(details, result.planPatch);
     goOnIn(place);
 
     const int stepCount = int(result.planPatch.steps.size());
     const QString answer =
         localizedFormat("Created a project plan with %d steps.", {QString::number(stepCount)});
-    m_services.projects.applyTurn(
+    m_projects.applyTurn(
         goal, answer, verifiedContextPatch(result.contextPatch, result.verification), {});
     return {{kind, m_services.memory.projects.project(place.projectID)->title, stepCount,
         result.verification}};
@@ -123,7 +123,7 @@ ProjectPlanning::Summary ProjectPlanning::apply(const ProjectPlanChallenge& resu
     ChallengeRecord challenge = result.challenge;
     m_services.memory.userProfile.mergeFacts(
         result.profileFactsDelta, UserProfileProvenance::Intake);
-    const auto place = m_services.projects.addOrUpdateProject(
+    const auto place = m_projects.addOrUpdateProject(
         {.title = challenge.title,
             .sourceType = QuillfernProjectSourceType::ChallengeTemplate,
             .sourceSlug = challenge.id,
@@ -138,6 +138,6 @@ ProjectPlanning::Summary ProjectPlanning::apply(const ProjectPlanChallenge& resu
 
 void ProjectPlanning::goOnIn(const QuillfernProjectSelection& place)
 {
-    m_services.liveMode.moveLiveSessionIfRunning(place);
+    m_liveMode.moveLiveSessionIfRunning(place);
     m_services.bar.presentPlan();
 }

@@ -6,18 +6,11 @@
 // Has the backend plan for the user, and makes projects of its plans.
 class ProjectPlanning {
 public:
-    struct Services {
-        BetaAccessManager& account;
-        const Backend& backend;
-        CompanionMemory& memory;
-        LiveSessionManager& session;
-        AdaptiveBarManager& bar;
-        CompanionProjects& projects;
-        LiveMode& liveMode;
-        Clock& clock;
-    };
-    explicit ProjectPlanning(const Services& services)
+    ProjectPlanning(
+        const CompanionServices& services, CompanionProjects& projects, LiveMode& liveMode)
         : m_services(services)
+        , m_projects(projects)
+        , m_liveMode(liveMode)
         , m_plans(services.backend)
         , m_intakes(services.backend)
     {
@@ -57,7 +50,9 @@ private:
         std::function<Task<Result>(std::optional<QString> token, std::stop_token)> request,
         std::stop_token stop);
 
-    const Services m_services;
+    const CompanionServices& m_services;
+    CompanionProjects& m_projects;
+    LiveMode& m_liveMode;
     const ProjectPlanClient m_plans;
     const ProjectIntakeClient m_intakes;
     std::optional<QString> m_askingUserID; // whose request was the last

@@ -28,8 +28,9 @@ QString textOf(bool value) { return value ? "true" : "false"; }
 
 }
 
-ScreenQuestions::ScreenQuestions(Services services)
-    : m_services(std::move(services))
+ScreenQuestions::ScreenQuestions(const CompanionServices& services, CompanionProjects& projects)
+    : m_services(services)
+    , m_projects(projects)
     , m_contextTurns(m_services.backend)
     , m_screenAnalysis(m_services.backend)
 {
@@ -118,7 +119,7 @@ void ScreenQuestions::startScreenQuestionThread()
     QuillfernProjectStore& projects = m_services.memory.projects;
     const bool hadProject = !projects.activeProjects().empty();
     const QString title = localized("Quick Questions");
-    auto place = m_services.projects.placeForWork(title);
+    auto place = m_projects.placeForWork(title);
     if (place && hadProject) {
         place->sessionID =
             projects.createSession(place->projectID, title, m_services.clock.now())->id;
@@ -269,7 +270,7 @@ void ScreenQuestions::finish(const Run& run, const GeminiContextTurnResult& resu
             {"latency_profile", run.usesResponsiveProfile ? "responsive" : "accurate"},
             {"trigger", toJson(triggerOf(requestID))}});
 
-    m_services.projects.applyTurn(
+    m_projects.applyTurn(
         run.questionText, answer.answerText, result.contextPatch, result.planPatch);
     const Thread thread = refreshed(run.thread);
     fileEntry({.id = QUuid::createUuid(),
@@ -322,7 +323,7 @@ void ScreenQuestions::fileEntry(const ScreenQuestionHistoryEntry& entry)
     m_services.storage.syncScreenQuestionHistory(entry);
 
     QuillfernProjectStore& projects = m_services.memory.projects;
-    const auto place = m_services.projects.placeForWork(entry.workThreadTitle);
+    const auto place = m_projects.placeForWork(entry.workThreadTitle);
     if (!place) return;
     QuillfernProjectMessage question{.id = QUuid::createUuid(),
         .projectID = place->projectID,

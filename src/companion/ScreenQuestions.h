@@ -9,20 +9,7 @@
 // live model asks for. There is one of each at a time. Answers are filed under a thread of work.
 class ScreenQuestions {
 public:
-    struct Services {
-        BetaAccessManager& account;
-        const Backend& backend;
-        CompanionState& state;
-        CompanionMemory& memory;
-        CompanionStorage& storage;
-        LiveSessionManager& session;
-        AdaptiveBarManager& bar;
-        CompanionProjects& projects;
-        CompanionPermissions::TakePicture takePicture;
-        QuillfernAnalytics& analytics;
-        Clock& clock;
-    };
-    explicit ScreenQuestions(Services services);
+    ScreenQuestions(const CompanionServices& services, CompanionProjects& projects);
 
     bool canAskScreenQuestion() const;
     // Takes the place of a question that is not answered yet.
@@ -69,7 +56,8 @@ private:
     void presentMessage(const QString& message);
     void answerModel(const QUuid& requestID, const QString& status);
 
-    const Services m_services;
+    const CompanionServices& m_services;
+    CompanionProjects& m_projects;
     const GeminiContextTurnClient m_contextTurns;
     const GeminiScreenAnalysisClient m_screenAnalysis;
     std::optional<QUuid> m_carefulReadRequestID;

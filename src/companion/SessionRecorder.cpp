@@ -46,9 +46,9 @@ void SessionRecorder::handleProjectLiveRunEvent(const QString& name, const Json&
 
 void SessionRecorder::goOnInProjectAtWork()
 {
-    if (!m_isRunOpen && !m_services.session.isConnected()) return; // it begins there
+    if (!m_isRunOpen && !m_services.session.state().isConnected()) return; // it begins there
     endProjectLiveRun("project_changed", Json::object());
-    const auto& lastLine = m_services.session.fullSessionTranscript().lastEntry;
+    const auto& lastLine = m_services.session.state().fullSessionTranscript().lastEntry;
     beginProjectLiveRun(lastLine ? lastLine->id + 1 : 0);
 }
 
@@ -66,7 +66,7 @@ void SessionRecorder::beginProjectLiveRun(qint64 firstLineID)
     const auto place = m_services.memory.atWork.selection();
     if (!place) return;
     const QDateTime now = m_services.clock.now();
-    const QuillfernLiveProvider provider = m_services.session.liveProvider();
+    const QuillfernLiveProvider provider = m_services.session.state().liveProvider();
     const QuillfernProjectLiveRun run{.id = QUuid::createUuid(),
         .projectID = place->projectID,
         .sessionID = place->sessionID,

@@ -1,20 +1,13 @@
 #pragma once
 
-#include "CompanionStorage.h"
-#include "live/session/LiveSessionState.h"
+#include "CompanionServices.h"
 
 // Keeps what came of each live session: an entry of the session history, and in each project that
 // it ran in a live run with the messages that were said there. Of a deleted project nothing is
 // kept, and what is said then goes to the history alone.
 class SessionRecorder {
 public:
-    struct Services {
-        CompanionMemory& memory;
-        CompanionStorage& storage;
-        const LiveSessionState& session;
-        Clock& clock;
-    };
-    explicit SessionRecorder(const Services& services) : m_services(services) { }
+    explicit SessionRecorder(const CompanionServices& services) : m_services(services) { }
 
     // What the live session reports, in its order: the entry of a session may come while its run is
     // open or after it has ended.
@@ -45,7 +38,7 @@ private:
     void recordPart(
         const Part& part, std::vector<QuillfernProjectMessage> messages, QDateTime time);
 
-    const Services m_services;
+    const CompanionServices& m_services;
     std::vector<Part> m_parts; // of the current session, or of the last one
     bool m_isRunOpen = false; // the last part's
 };

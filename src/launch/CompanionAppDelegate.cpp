@@ -46,7 +46,7 @@ CompanionAppDelegate::CompanionAppDelegate(
 
 CompanionAppDelegate::~CompanionAppDelegate() { m_instance.stopListening(); }
 
-CompanionManager::Services CompanionAppDelegate::companionServices()
+CompanionSurroundings CompanionAppDelegate::companionServices()
 {
     return {.account = m_account,
         .backend = {apiBaseURL(environment(), m_configuration), m_http, m_clientContext},

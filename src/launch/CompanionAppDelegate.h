@@ -23,7 +23,7 @@ public:
     bool isReopening() const { return m_isReopening; }
 
 private:
-    CompanionManager::Services companionServices();
+    CompanionSurroundings companionServices();
     CompanionPanels::Services panelServices();
     void registerAsLoginItem() const;
 

@@ -67,10 +67,25 @@ export class Desktop {
         await run("pactl", ["set-default-sink", "speaker"]);
     }
 
+    // Lets everybody finish first, and a moment longer: the echo of an answer is kept out.
     async say(words) {
+        await this.#silence(1.5);
         const file = `${process.env.HOME}/speech.wav`;
-        await run("espeak-ng", ["-w", file, words]);
+        await run("flite", ["-voice", "slt", "-t", words, "-o", file]);
         await run("paplay", ["--device=room", file]);
+    }
+
+    async #silence(seconds) {
+        const rate = 8000;
+        const format = ["--raw", "--format=u8", "--channels=1", `--rate=${rate}`];
+        const ear = spawn("parec", ["--device=speaker.monitor", ...format]);
+        let quiet = 0;
+        for await (const samples of ear.stdout) {
+            const isLoud = samples.some((sample) => Math.abs(sample - 128) > 2);
+            quiet = isLoud ? 0 : quiet + samples.length;
+            if (quiet > seconds * rate) break;
+        }
+        ear.kill();
     }
 
     // Waits until the only icon is there.

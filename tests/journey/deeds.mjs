@@ -56,10 +56,33 @@ export async function talk(desktop, quillfern) {
     await bar.getByText("Next: Open a terminal.").waitFor();
     // Speaks when Quillfern has finished.
     await tabs.getByRole("status").getByText("Live session active").waitFor();
-    await desktop.say("Help me set up Claude Code.");
-    // The local service hears that somebody speaks, but not the words.
-    await bar.getByText("Hello, can you hear me?").waitFor();
-    await bar.getByText("practice voice").waitFor();
+    await desktop.say("What can you do?");
+    await bar.getByText("What can you do", { exact: true }).waitFor();
+    await bar.getByText("I can make a plan").waitFor();
+}
+
+// Nothing is typed. The mouse only turns pages.
+export async function spendSessionTalking(desktop, quillfern) {
+    const tabs = await quillfern.page("adaptive-bar-menu");
+    const bar = await quillfern.page("adaptive-bar");
+    const failing = desktop.start("xterm", [
+        ...["-fa", "monospace", "-fs", "12", "-bg", "black", "-fg", "white", "-geometry", "60x12+40+200"],
+        ...["-e", "bash -c 'build-website; sleep 600'"],
+    ]);
+    await choose(bar.getByRole("button", { name: "Start Session" }));
+    await tabs.getByRole("button", { name: "End" }).waitFor();
+
+    const steps = bar.getByRole("list", { name: "Plan" }).getByRole("listitem");
+    await desktop.say("Make a plan for a website.");
+    await steps.getByText("Write down the site's purpose").waitFor();
+    await desktop.say("What does this error say?");
+    await choose(tabs.getByRole("tab", { name: "Transcript" }));
+    await bar.getByText(/It says .*command not found/).waitFor();
+    await choose(tabs.getByRole("tab", { name: "Plan" }));
+    await desktop.say("Done.");
+    await steps.filter({ hasText: "Done:" }).first().waitFor();
+    await failing.end();
+    await endSession(quillfern, /Website/);
 }
 
 export async function getPlanDone(quillfern) {

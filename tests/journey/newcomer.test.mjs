@@ -13,6 +13,7 @@ import {
     getPlanDone,
     goThroughOnboarding,
     planProject,
+    spendSessionTalking,
     startChallengeOnWebsite,
     talk,
 } from "./deeds.mjs";
@@ -29,12 +30,13 @@ test("A newcomer signs in, talks, gets a plan done and finds everything again", 
         await getPlanDone(quillfern);
         await endSession(quillfern, "Set up Claude Code");
         await findSession(quillfern, "Set up Claude Code");
+        await spendSessionTalking(desktop, quillfern);
         await planProject(quillfern);
         await startChallengeOnWebsite(quillfern, browser);
         await endSession(quillfern, "Launch vibe-coded SaaS");
 
         await changeUser(quillfern, browser, "ben@quillfern.example");
-        await expectNothingOf(quillfern, ["ada", "Claude Code", "Blog", "Launch"]);
+        await expectNothingOf(quillfern, ["ada", "Claude Code", "Website", "Blog", "Launch"]);
         await changeUser(quillfern, browser, "ada@quillfern.example");
         await quillfern.quit();
 

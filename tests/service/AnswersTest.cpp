@@ -6,12 +6,18 @@
 #include "backend/ProjectPlanClient.h"
 #include "backend/WorkingSessionSummaryClient.h"
 #include "base/JsonText.h"
+#include "service/answers/ScreenAnswer.h"
 
 #include <QBuffer>
 #include <QDir>
+#include <QFile>
 #include <QImage>
 
+#include <gmock/gmock.h>
+
 namespace {
+
+using testing::AllOf, testing::HasSubstr;
 
 const auto English = GeminiResolvedResponseLanguage::English;
 
@@ -96,10 +102,13 @@ TEST_F(AnswersTest, AsksUntilAProjectIsClear)
         << qPrintable(result.resolvedProject->title);
 }
 
-TEST_F(AnswersTest, AnswersAboutTheScreenFromThePlan)
+TEST_F(AnswersTest, ReadsTheScreen)
 {
-    QByteArray jpeg;
-    QBuffer buffer(&jpeg);
+    QFile file(SCREEN); // red letters in a dark window, dark ones above it
+    ASSERT_TRUE(file.open(QFile::ReadOnly));
+    const QByteArray screen = file.readAll();
+    QByteArray emptyScreen;
+    QBuffer buffer(&emptyScreen);
     ASSERT_TRUE(QImage(64, 48, QImage::Format_RGB32).save(&buffer, "jpeg"));
     const QuillfernWorkingContextSnapshot context{
         .activePlan = QuillfernWorkingPlan{.activeStepID = "write",
@@ -111,9 +120,17 @@ TEST_F(AnswersTest, AnswersAboutTheScreenFromThePlan)
             return client.requestTurn({question, image}, context, token, stop);
         });
     };
-    const auto turn = ask("I have finished this, what now?", jpeg);
-    EXPECT_TRUE(turn.screenAnalysisResult.answerText.contains("Write the post"));
-    EXPECT_TRUE(turn.screenAnalysisResult.detailText.contains("64 by 48"));
+    const auto answer = [&](const QString& question, const QByteArray& image) {
+        return ask(question, image).screenAnalysisResult.answerText.toStdString();
+    };
+    EXPECT_THAT(answer("What does this error say?", screen),
+        AllOf(HasSubstr("Error: Cannot find module"), HasSubstr("not installed")));
+    EXPECT_THAT(answer("What's on my screen?", screen),
+        AllOf(HasSubstr("not pictures"), HasSubstr("says \"Getting started with")));
+    EXPECT_THAT(answer("What's on my screen?", emptyScreen), HasSubstr("nothing on your screen"));
+
+    const auto turn = ask("I have finished this, what now?", emptyScreen);
+    EXPECT_EQ(turn.screenAnalysisResult.answerText, "Well done. Next: Share it.");
     EXPECT_EQ(turn.planPatch->activeStepID, "share");
 
     try {
@@ -122,6 +139,24 @@ TEST_F(AnswersTest, AnswersAboutTheScreenFromThePlan)
     } catch (const GeminiContextTurnClientError& error) {
         EXPECT_EQ(error.serverErrorCode, "invalid_image_data");
     }
+}
+
+TEST(ScreenAnswer, ClaimsOnlyWhatItRead)
+{
+    struct Case {
+        const char* question;
+        std::vector<ScreenLine> lines;
+        const char* answer; // a part
+    };
+    for (const Case& c : {Case{"What does this error say?",
+                              {{"error: one", 10}, {"Address already in use", 10}, {"ready", 40}},
+                              "It says \"Address already in use\". Another program"},
+             {"What's wrong here?", {{"Build failed with 3 errors", 10}},
+                 "It says \"Build failed with 3 errors\". I don't know more"},
+             {"What's wrong here?", {{"Holiday photos", 10}}, "I find no error"},
+             {"What do you see?", {{"a", 10}, {"b", 30}, {"c", 20}, {"d", 5}},
+                 "says \"b\", \"c\", \"a\"."}})
+        EXPECT_THAT(answerFrom(c.lines, c.question).text.toStdString(), HasSubstr(c.answer));
 }
 
 TEST_F(AnswersTest, SumsUpASessionWithoutAnAccount)

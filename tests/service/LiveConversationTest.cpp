@@ -2,7 +2,10 @@
 
 #include "live/providers/GeminiLiveClient.h"
 #include "live/providers/OpenAIRealtimeClient.h"
+#include "live/providers/ResponseLanguageRule.h"
+#include "service/live/CommandPhrases.h"
 #include "service/live/Voice.h"
+#include "support/SpokenWords.h"
 
 namespace {
 
@@ -118,18 +121,6 @@ protected:
     std::unique_ptr<QuillfernLiveClient> client;
 };
 
-// Two sentences and a silence.
-QByteArray utterance(int sampleRate)
-{
-    const QByteArray voice = runTask([](std::stop_token stop) {
-        return Voice::soundOf("This is a question. How long will it take?", stop);
-    });
-    QByteArray sound;
-    for (qsizetype index = 0; index < voice.size() / 2 * sampleRate / Voice::sampleRate; ++index)
-        sound += voice.mid(index * Voice::sampleRate / sampleRate * 2, 2);
-    return sound + QByteArray(sampleRate * 2, 0);
-}
-
 TEST_F(LiveConversationTest, TextsReachEveryTool)
 {
     struct Case {
@@ -168,33 +159,64 @@ TEST_F(LiveConversationTest, TextsReachEveryTool)
     }
 }
 
-TEST_F(LiveConversationTest, AnswersSpeechAndStopsWhenInterrupted)
+TEST_F(LiveConversationTest, UnderstandsSpeechAndStopsWhenInterrupted)
 {
     for (const auto provider :
         {QuillfernLiveProvider::Gemini, QuillfernLiveProvider::OpenAIRealtime})
         for (const Mode mode : {Mode::ClientManaged, Mode::ServerAutomatic}) {
             const bool isGemini = provider == QuillfernLiveProvider::Gemini;
-            const QByteArray sound = utterance(isGemini ? 16000 : Voice::sampleRate);
             connect(provider, mode);
-            service.live().apply({.turns = {{.heard = "How long is it?",
-                                      .speech = "It takes a while to say all that there is to say "
-                                                "about this, so please be patient."}}});
-            client->sendActivityStart();
-            client->sendAudio(sound);
-            client->sendActivityEnd();
-            ASSERT_TRUE(waitUntil([&] { return listener.audioBytes > 0; }));
-            EXPECT_EQ(listener.heard, "How long is it?");
+            const auto say = [&](const QString& words) {
+                listener.heard.clear();
+                listener.said.clear();
+                client->sendActivityStart();
+                client->sendAudio(spokenWords(words, isGemini ? 16000 : Voice::sampleRate));
+                client->sendAudio(QByteArray(Voice::sampleRate * 2, 0));
+                client->sendActivityEnd();
+            };
+            say("What can you do?");
+            ASSERT_TRUE(waitUntil([&] { return listener.said.contains("I can make"); }))
+                << qPrintable(listener.heard + "\n" + listener.said);
+            EXPECT_TRUE(listener.heard.startsWith("What can you do")) << qPrintable(listener.heard);
 
-            listener.said.clear();
-            client->sendActivityStart();
-            client->sendAudio(sound);
-            client->sendActivityEnd();
-            ASSERT_TRUE(waitUntil([&] { return listener.said.contains("Hello"); }))
-                << qPrintable(listener.said);
+            say("Make a plan for a blog.");
+            ASSERT_TRUE(waitUntil([&] { return listener.events.contains("think: plan"); }))
+                << qPrintable(listener.heard + "\n" + listener.said);
             if (isGemini || mode == Mode::ServerAutomatic)
                 EXPECT_TRUE(listener.events.contains("interrupted"));
             EXPECT_TRUE(listener.errors.isEmpty()) << qPrintable(listener.errors.join('\n'));
         }
+}
+
+TEST(LiveModel, HasARuleForEachPhraseThatItsEarExpects)
+{
+    for (const QStringList& words : CommandPhrases::sentences(LiveModel::phrases(), 1000)) {
+        LiveModel model;
+        const QString speech = model.answer(words.join(' '))->speech;
+        EXPECT_FALSE(speech.contains("no rule") || speech.startsWith("For that"))
+            << qPrintable(words.join(' '));
+    }
+}
+
+TEST(LiveModel, ShowsAStepAsACard)
+{
+    LiveModel model;
+    model.prepare({}, {"update_live_guide_overlay"});
+    const Json card = model.answer("Show me a guide for a blog")->calls.at(0).arguments;
+    EXPECT_EQ(card["titleText"], "Choose the blog's subject");
+    EXPECT_EQ(card["bodyText"], "One sentence: who reads it, and why they come back.");
+}
+
+TEST(LiveModel, TellsWhatItDidNotUnderstand)
+{
+    LiveModel model;
+    EXPECT_TRUE(model.answerSpeech("").speech.contains("didn't catch"));
+    EXPECT_TRUE(model.answerSpeech("The soup is cold").speech.contains("no rule"));
+    model.prepare(responseLanguageRule(GeminiResolvedResponseLanguage::TraditionalChineseTaiwan),
+        {"draft_or_update_plan"});
+    EXPECT_FALSE(model.answerSpeech("Make a plan").calls.empty());
+    EXPECT_TRUE(model.answerSpeech("").speech.contains("英文"));
+    EXPECT_TRUE(model.answerSpeech("").speech.contains("didn't catch"));
 }
 
 TEST_F(LiveConversationTest, GeminiGoesOnWhereTheConnectionBroke)

@@ -60,7 +60,7 @@ struct LiveCompanionStage {
     }
 
     // For another program of the same user
-    CompanionManager::Services services()
+    CompanionSurroundings services()
     {
         return {.account = *account,
             .backend = backend,

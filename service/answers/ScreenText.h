@@ -1,0 +1,12 @@
+#pragma once
+
+#include "base/Task.h"
+
+#include <QImage>
+
+// The text that a picture of a screen shows, line by line from the top.
+struct ScreenLine {
+    QString text;
+    int height; // of its letters, in pixels
+};
+Task<std::vector<ScreenLine>> readScreen(QImage screen, std::stop_token stop);
