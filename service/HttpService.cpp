@@ -102,6 +102,8 @@ quint16 HttpService::listen(quint16 port)
 
 void HttpService::route(const QByteArray& method, const QString& path, Handler handler)
 {
+    std::erase_if(
+        m_routes, [&](const Route& route) { return route.method == method && route.path == path; });
     m_routes.push_back({method, path, std::move(handler)});
 }
 

@@ -76,7 +76,8 @@ public:
     // 0 lets the system choose. Gives the port, or 0 when it is taken.
     quint16 listen(quint16 port);
 
-    // A path that ends in "*" stands for all that begin so; the longest one wins.
+    // A path that ends in "*" stands for all that begin so; the longest one wins. A later route
+    // takes the place of an earlier one with its path.
     void route(const QByteArray& method, const QString& path, Handler handler);
     void route(const QByteArray& method, const QString& path, PlainHandler handler);
     void routeSocket(const QString& path, SocketHandler handler);

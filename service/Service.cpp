@@ -2,7 +2,9 @@
 
 #include "base/Ids.h"
 
-Service::Service(const QString& storePath) : m_store(storePath)
+Service::Service(const QString& storePath, const std::optional<ProviderKey>& key)
+    : m_store(storePath)
+    , m_providerRoutes(m_api, m_clock, key)
 {
     // Keeps what the program reports, so that one can look at it.
     for (const char* kind : {"events", "persons"}) {

@@ -3,6 +3,7 @@
 #include "service/Storage.h"
 #include "service/Website.h"
 #include "service/answers/Planner.h"
+#include "service/answers/ProviderRoutes.h"
 #include "service/answers/ScreenReader.h"
 #include "service/answers/SessionSummaries.h"
 #include "service/answers/WebSearch.h"
@@ -11,7 +12,8 @@
 // Everything that Quillfern needs from the outside, on one port of this computer.
 class Service {
 public:
-    explicit Service(const QString& storePath);
+    // With a key, its provider answers what fixed rules answer otherwise.
+    explicit Service(const QString& storePath, const std::optional<ProviderKey>& key = {});
 
     quint16 listen(quint16 port) { return m_http.listen(port); }
     HttpService& http() { return m_http; }
@@ -29,6 +31,7 @@ private:
     ScreenReader m_screenReader{m_api, m_http};
     SessionSummaries m_summaries{m_api, m_clock};
     WebSearch m_webSearch{m_api};
+    ProviderRoutes m_providerRoutes;
     Website m_website{m_http, m_store};
     LiveTokens m_liveTokens{m_api, m_http, m_clock};
     LiveSockets m_live{m_http, m_liveTokens, m_clock};

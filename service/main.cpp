@@ -1,5 +1,8 @@
 #include "Service.h"
 
+#include "app/Configuration.h"
+#include "base/Environment.h"
+
 #include <QCommandLineParser>
 #include <QCoreApplication>
 #include <QDir>
@@ -7,6 +10,18 @@
 
 #include <csignal>
 #include <cstdio>
+
+// Gemini answers where there is a key for both.
+static std::optional<ProviderKey> keyOfTheUser()
+{
+    using enum ProviderKey::Provider;
+    const auto environment = QProcessEnvironment::systemEnvironment();
+    if (const auto key = environmentText(environment, "GEMINI_API_KEY"))
+        return ProviderKey{Gemini, geminiBaseURL(environment), *key};
+    if (const auto key = environmentText(environment, "OPENAI_API_KEY"))
+        return ProviderKey{OpenAI, openAIBaseURL(environment), *key};
+    return std::nullopt;
+}
 
 int main(int argc, char** argv)
 {
@@ -32,7 +47,7 @@ int main(int argc, char** argv)
 
     try {
         QDir().mkpath(QFileInfo(parser.value(data)).path());
-        Service service(parser.value(data));
+        Service service(parser.value(data), keyOfTheUser());
         if (parser.isSet(hooks)) {
             service.http().route("POST", "/test/rules", [&service](const ServiceRequest& request) {
                 service.http().addRule(fromJson<ServiceRule>(request.json()));

@@ -97,7 +97,10 @@ void GeminiSocket::setUp(const Json& setup)
     if (!model.startsWith("models/")) throw policyRefusal("The model is not found: " + model);
     if (setup.at("generationConfig").at("responseModalities") != Json::array({"AUDIO"}))
         throw policyRefusal("This model answers by audio only");
-    m_isBlocking = model.startsWith("models/gemini-3.1-flash-live");
+    const bool isNext = model.startsWith("models/gemini-3.8-live");
+    if (isNext && setup["generationConfig"].contains("thinkingConfig"))
+        throw policyRefusal("This model takes no thinkingConfig");
+    m_isBlocking = isNext || model.startsWith("models/gemini-3.1-flash-live");
     const Json detection = setup.value("realtimeInputConfig", Json::object())
                                .value("automaticActivityDetection", Json::object());
     m_ear.detectsSpeech = detection.value("disabled", false) == false;
@@ -144,6 +147,7 @@ void GeminiSocket::takeInput(const Json& input)
                 throw LiveRefusal("Unsupported audio");
             const QByteArray sound = bytesIn(value, "data");
             m_heardBytes += sound.size();
+            m_isSpeech = true;
             m_ear.hear(sound);
         } else if (kind == "video") {
             if (textOf(value, "mimeType") != "image/jpeg") throw LiveRefusal("Unsupported image");
@@ -154,6 +158,7 @@ void GeminiSocket::takeInput(const Json& input)
             m_readCharacters += text.size();
             answer(text);
         } else if (kind == "activityStart") {
+            m_isSpeech = false;
             activityStarted();
         } else if (kind == "activityEnd") {
             if (!m_isActive) throw LiveRefusal("An activity ends that has not started");
@@ -199,12 +204,19 @@ void GeminiSocket::activityStarted()
 void GeminiSocket::activityEnded()
 {
     m_isActive = false;
-    answer(m_ear.end());
+    const auto utterance = m_ear.end();
+    if (m_isSpeech) return answer(utterance);
+    answerWaiting();
 }
 
 void GeminiSocket::answer(Input input)
 {
     m_inputs.push_back(std::move(input));
+    answerWaiting();
+}
+
+void GeminiSocket::answerWaiting()
+{
     if (!m_turn.isRunning() && !m_isActive)
         m_turn.start([this](std::stop_token stop) { return answerInputs(stop); });
 }

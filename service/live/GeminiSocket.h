@@ -34,6 +34,7 @@ private:
     void activityEnded();
 
     void answer(Input input);
+    void answerWaiting();
     Task<> answerInputs(std::stop_token stop);
     Task<> perform(LiveTurn turn, std::stop_token stop);
     Task<std::vector<Json>> callTools(std::vector<LiveToolCall> calls, std::stop_token stop);
@@ -46,7 +47,8 @@ private:
     std::shared_ptr<LiveModel> m_model = std::make_shared<LiveModel>();
     State m_state = State::New;
     bool m_isBlocking = false; // the model waits for its tools
-    bool m_isActive = false; // while the user speaks
+    bool m_isActive = false; // while the user speaks or types
+    bool m_isSpeech = false; // whether the activity holds any sound
     bool m_isModelTurn = false; // until its sound has been played
     Ear m_ear;
 

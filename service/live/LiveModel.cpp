@@ -64,6 +64,11 @@ std::vector<const char*> LiveModel::phrases()
 
 std::optional<LiveTurn> LiveModel::answer(const QString& text)
 {
+    // What the user works in may stand before a text: three paragraphs.
+    if (text.startsWith("[quillfern current screen context]")) {
+        const QString behind = text.section("\n\n", 3);
+        return behind.isEmpty() ? std::nullopt : answer(behind);
+    }
     if (PlanText plan = PlanText::in(text); !plan.tasks.empty()) m_plan = plan;
     const bool isMessage = text.startsWith("[quillfern ");
     const auto answerBy = [&](const auto& rules) -> std::optional<LiveTurn> {

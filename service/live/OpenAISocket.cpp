@@ -42,11 +42,14 @@ const std::map<std::string, OpenAISocket::Handler> OpenAISocket::handlers = {
     {"input_audio_buffer.clear", &OpenAISocket::clearAudio},
     {"input_audio_buffer.commit", &OpenAISocket::commitAudio},
     {"conversation.item.create", &OpenAISocket::createItem},
+    {"conversation.item.truncate", &OpenAISocket::truncateItem},
     {"response.create", &OpenAISocket::createResponse},
+    {"response.cancel", &OpenAISocket::cancelResponse},
 };
 
 void OpenAISocket::receive(const Json& event)
 {
+    m_eventID = textOf(event, "event_id");
     const QString type = textOf(event, "type");
     const auto handler = handlers.find(type.toStdString());
     if (handler == handlers.end()) throw LiveRefusal("Invalid value for \"type\": " + type);
@@ -57,8 +60,8 @@ void OpenAISocket::refuse(const LiveRefusal& refusal)
 {
     sendEvent("error",
         {{"error",
-            {{"type", "invalid_request_error"}, {"code", refusal.code},
-                {"message", refusal.what()}}}});
+            {{"type", "invalid_request_error"}, {"code", refusal.code}, {"message", refusal.what()},
+                {"event_id", toJson(m_eventID)}}}});
 }
 
 void OpenAISocket::updateSession(const Json& event)
@@ -138,6 +141,25 @@ void OpenAISocket::createItem(const Json& event)
     sendEvent("conversation.item.done", {{"item", item}});
 }
 
+void OpenAISocket::truncateItem(const Json& event)
+{
+    const auto item = m_spokenItems.find(textOf(event, "item_id"));
+    if (item == m_spokenItems.end()) throw LiveRefusal("There is no such spoken item");
+    const std::chrono::milliseconds end(event.at("audio_end_ms").get<int>());
+    if (end > item->second) throw LiveRefusal("The audio is already shorter than that");
+    item->second = end;
+    sendEvent("conversation.item.truncated",
+        {{"item_id", event["item_id"]}, {"content_index", 0}, {"audio_end_ms", end.count()}});
+}
+
+void OpenAISocket::cancelResponse(const Json&)
+{
+    if (!m_response.isRunning())
+        throw LiveRefusal(
+            "Cancellation failed: no active response found", "response_cancel_not_active");
+    stopResponse();
+}
+
 void OpenAISocket::createResponse(const Json&)
 {
     if (m_response.isRunning())
@@ -151,14 +173,14 @@ void OpenAISocket::speechStarted()
 {
     m_ear.begin();
     sendEvent("input_audio_buffer.speech_started");
-    cancelResponse();
+    stopResponse();
 }
 
 void OpenAISocket::speechStopped()
 {
     sendEvent("input_audio_buffer.speech_stopped");
     takeUtterance();
-    cancelResponse(); // one that was asked for while the user spoke
+    stopResponse(); // one that was asked for while the user spoke
     respond();
 }
 
@@ -169,7 +191,7 @@ void OpenAISocket::takeUtterance()
     sendEvent("input_audio_buffer.committed");
 }
 
-void OpenAISocket::cancelResponse()
+void OpenAISocket::stopResponse()
 {
     if (!m_response.isRunning()) return;
     m_response.cancel();
@@ -226,8 +248,12 @@ Task<> OpenAISocket::speak(QString responseID, QString speech, std::stop_token s
         co_return;
     }
     const QByteArray sound = co_await Voice::soundOf(speech, stop);
-    const auto sendPiece = [this, responseID](const QByteArray& piece, const QString& words) {
-        const Json response{{"response_id", toJson(responseID)}};
+    const QString itemID = "item_" + newUuidText();
+    m_spokenItems[itemID] = Voice::duration(sound);
+    const auto sendPiece = [this, responseID, itemID](
+                               const QByteArray& piece, const QString& words) {
+        const Json response{
+            {"response_id", toJson(responseID)}, {"item_id", toJson(itemID)}, {"content_index", 0}};
         const auto sendDelta = [&](const char* type, const QString& delta) {
             Json event = response;
             event["delta"] = toJson(delta);
@@ -237,7 +263,7 @@ Task<> OpenAISocket::speak(QString responseID, QString speech, std::stop_token s
         sendDelta("response.output_audio.delta", piece.toBase64());
     };
     co_await Voice::stream(clock(), speech, sound, Voice::Pieces::Letters, sendPiece, stop);
-    const Json item{{"type", "message"}, {"role", "assistant"},
+    const Json item{{"id", toJson(itemID)}, {"type", "message"}, {"role", "assistant"},
         {"content", Json::array({{{"type", "output_audio"}, {"transcript", toJson(speech)}}})}};
     sendEvent("response.output_item.done", {{"item", item}});
     co_await clock().sleep(endOfResponse, stop);

@@ -24,12 +24,14 @@ private:
     void clearAudio(const Json& event);
     void commitAudio(const Json& event);
     void createItem(const Json& event);
+    void truncateItem(const Json& event);
     void createResponse(const Json& event);
+    void cancelResponse(const Json& event);
 
     void speechStarted();
     void speechStopped();
     void takeUtterance();
-    void cancelResponse();
+    void stopResponse();
     void respond();
     Task<> perform(QString responseID, std::stop_token stop);
     Task<> speak(QString responseID, QString speech, std::stop_token stop);
@@ -38,6 +40,8 @@ private:
 
     std::shared_ptr<LiveModel> m_model = std::make_shared<LiveModel>();
     Json m_session = Json::object();
+    QString m_eventID; // of the event that is being handled
+    std::map<QString, std::chrono::milliseconds> m_spokenItems; // with the length of their sound
     Ear m_ear;
     qsizetype m_bufferedBytes = 0;
 

@@ -2,6 +2,7 @@
 
 #include "base/JsonText.h"
 #include "base/Localized.h"
+#include "live/values/LenientValues.h"
 
 QUrl Backend::url(const QString& path) const
 {
@@ -34,12 +35,20 @@ std::optional<QString> GeminiScreenAnalysisServerErrorResponse::displayMessage()
     return error;
 }
 
+Json refusalBody(const HttpReply& reply)
+{
+    Json body = parseJson(reply.body);
+    if (const Json* error = objectValue(body, {"error"}))
+        if (const auto message = textValue(*error, {"message"})) body["error"] = toJson(*message);
+    return body;
+}
+
 BackendRefusal::BackendRefusal(const HttpReply& reply, const std::optional<QString>& unknownReason)
     : status(QString::number(reply.status))
 {
     GeminiScreenAnalysisServerErrorResponse body;
     try {
-        body = fromJson<GeminiScreenAnalysisServerErrorResponse>(parseJson(reply.body));
+        body = fromJson<GeminiScreenAnalysisServerErrorResponse>(refusalBody(reply));
     } catch (const JsonError&) {
     }
     const auto text =

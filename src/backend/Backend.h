@@ -43,6 +43,10 @@ struct GeminiScreenAnalysisServerErrorResponse {
     bool operator==(const GeminiScreenAnalysisServerErrorResponse&) const = default;
 };
 
+// The body of a reply with an error status. The providers tell their "error" as an object, of which
+// only the message stays.
+Json refusalBody(const HttpReply& reply);
+
 // What the service told of a failure. All absent when it was not asked.
 struct BackendFailure {
     std::optional<qint64> statusCode;

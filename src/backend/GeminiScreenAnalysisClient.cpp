@@ -53,7 +53,7 @@ Json directBody(
 {
     const Json image = {{"inline_data", toJson(question.image)}};
     const Json text = {{"text", toJson(directPrompt(question.prompt, language))}};
-    const Json format = {{"mimeType", "application/json"}, {"schema", parseJson(answerSchema)}};
+    const Json format = {{"mimeType", "APPLICATION_JSON"}, {"schema", parseJson(answerSchema)}};
     return {{"contents", Json::array({{{"parts", Json::array({image, text})}}})},
         {"generationConfig",
             {{"temperature", 0.2},

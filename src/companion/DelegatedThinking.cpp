@@ -94,6 +94,9 @@ void DelegatedThinking::finish(const Request& request, const ProjectPlanResult& 
         std::visit([&](const auto& value) { return apply(value, request); }, result);
     m_request = std::nullopt;
     m_services.bar.change(clearDeepThinkingProgress, progressKind(request));
+    if (std::holds_alternative<ProjectPlanAnswer>(result))
+        m_services.bar.change(presentThoughtOutAnswer, request.questionText, summary.answerText,
+            summary.readableDetailText);
     qInfo("ℹ️ Live delegated deep thinking succeeded %s source_count=%d",
         qUtf8Printable(description(request)), summary.sourceCount);
     if (work.finish(request.id)) work.sendResult(resultText(request.questionText, summary));
@@ -139,7 +142,9 @@ DelegatedThinking::Summary DelegatedThinking::apply(
         deepThinkingAnswerContextPatch(result.contextPatch, answer, result.verification), {});
     return {answer,
         deepThinkingAnswerDetailText(hasDetail ? result.detailText : answer, result.verification),
-        result.model, sourceCount(result.verification)};
+        result.model, sourceCount(result.verification), false,
+        readableDetailText(result.detailText.trimmed() == answer ? QString() : result.detailText,
+            result.verification)};
 }
 
 DelegatedThinking::Summary DelegatedThinking::apply(

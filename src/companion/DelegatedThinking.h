@@ -27,6 +27,7 @@ private:
         QString model;
         int sourceCount = 0;
         bool updatesNativePlan = false;
+        std::optional<QString> readableDetailText; // of an answer, for the card
     };
 
     Task<> run(GeminiLiveDeepThinkingRequest request, std::stop_token stop);

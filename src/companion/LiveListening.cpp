@@ -38,21 +38,25 @@ void LiveListening::handleNavigationShortcut(void (LiveRequests::*request)())
 void LiveListening::handlePushToTalkTransition(ShortcutTransition transition)
 {
     const LiveSessionState& session = m_services.session.state();
-    const bool isPressed = transition == ShortcutTransition::Pressed;
-    if (session.listeningMode() == GeminiLiveListeningMode::PushToTalk)
-        setListeningActive(isPressed, "hotkey");
-    else if (isPressed)
-        setListeningActive(session.isMicrophoneMuted(), "hotkey");
+    const bool isTap = transition == ShortcutTransition::Tapped;
+    if (session.listeningMode() == GeminiLiveListeningMode::HandsFree) {
+        if (isTap) setListeningActive(session.isMicrophoneMuted(), "hotkey");
+    } else if (!isTap) {
+        setListeningActive(transition == ShortcutTransition::Pressed, "hotkey");
+    }
 }
 
 void LiveListening::setListeningActive(bool isActive, const QString& source)
 {
     const LiveSessionState& session = m_services.session.state();
+    const bool isConnecting = session.status() == GeminiLiveSessionStatus::Connecting;
+    const bool isPushToTalk = session.listeningMode() == GeminiLiveListeningMode::PushToTalk;
+    if (isConnecting && isPushToTalk) return m_services.session.setMicrophoneMuted(!isActive);
     if (!session.isConnected()) {
         if (!isActive) m_services.bar.change(updateListeningState, false);
         return;
     }
-    if (session.listeningMode() == GeminiLiveListeningMode::HandsFree) {
+    if (!isPushToTalk) {
         const bool hasChanged = session.isLivePaused() == isActive;
         m_services.session.setLivePaused(!isActive);
         if (hasChanged)

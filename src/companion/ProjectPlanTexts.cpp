@@ -19,10 +19,11 @@ QString shortened(const QString& text, qsizetype length)
     return firstCharacters(text.trimmed(), length);
 }
 
-QString detailText(QStringList paragraphs, const Verification& verification)
+QString detailText(QStringList paragraphs, const Verification& verification,
+    const QString& sourcesTitle = "Sources:")
 {
     if (verification && !verification->sources.empty()) {
-        QStringList lines{"Sources:"};
+        QStringList lines{sourcesTitle};
         for (const auto& source : verification->sources | std::views::take(namedSources))
             lines += "- " + source.title + ": " + source.url;
         paragraphs += lines.join('\n');
@@ -103,6 +104,14 @@ QString challengeDetailText(const ChallengeRecord& challenge, const Verification
 QString deepThinkingAnswerDetailText(const QString& answer, const Verification& verification)
 {
     return detailText({answer}, verification);
+}
+
+std::optional<QString> readableDetailText(const QString& detail, const Verification& verification)
+{
+    const QStringList paragraphs =
+        detail.trimmed().isEmpty() ? QStringList() : QStringList(detail.trimmed());
+    const QString text = detailText(paragraphs, verification, localized("Sources:"));
+    return text.isEmpty() ? std::nullopt : std::optional(text);
 }
 
 QuillfernWorkingContextPatch deepThinkingAnswerContextPatch(

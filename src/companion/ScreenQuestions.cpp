@@ -273,7 +273,7 @@ void ScreenQuestions::finish(const Run& run, const GeminiContextTurnResult& resu
     m_projects.applyTurn(
         run.questionText, answer.answerText, result.contextPatch, result.planPatch);
     const Thread thread = refreshed(run.thread);
-    fileEntry({.id = QUuid::createUuid(),
+    const ScreenQuestionHistoryEntry entry{.id = QUuid::createUuid(),
         .workThreadID = thread.id,
         .workThreadTitle =
             ScreenQuestionHistoryEntry::threadTitle(thread.titleText, run.questionText),
@@ -284,14 +284,19 @@ void ScreenQuestions::finish(const Run& run, const GeminiContextTurnResult& resu
         .confidence = answer.confidence,
         .model = deepThinkingModelLabel(answer.model, triggerOf(requestID)),
         .didUpdateWorkingContext = true,
-        .didUpdatePlan = result.planPatch.has_value()});
+        .didUpdatePlan = result.planPatch.has_value()};
+    fileEntry(entry);
+    const auto detail = entry.hasSeparateDetail() ? std::optional(entry.detailText) : std::nullopt;
 
     if (requestID) {
         m_services.session.screenAnalysis().finish(*requestID);
         m_services.bar.change(clearDeepThinkingProgress, progressKind);
+        m_services.bar.change(presentThoughtOutAnswer, run.questionText, answer.answerText, detail);
     } else {
         m_services.bar.change(presentScreenQuestionAnswer,
-            {.questionText = run.questionText, .answerText = answer.answerText});
+            {.questionText = run.questionText,
+                .answerText = answer.answerText,
+                .detailText = detail});
     }
     m_services.session.screenAnalysis().sendResult(
         delegatedScreenAnalysisResultText(run.questionText, answer, requestID.has_value()));

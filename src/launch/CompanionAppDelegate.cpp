@@ -107,7 +107,8 @@ void CompanionAppDelegate::finishLaunching(const LaunchRequest& request)
     qInfo("🎯 quillfern: Version %s", qPrintable(m_configuration.version));
     const QString& toolTipDelay = UserDefaultsKeyCatalog::NSInitialToolTipDelay;
     m_settings.registerDefault(toolTipDelay, 0);
-    QApplication::setStyle(new ToolTipStyle(m_settings.value<int>(toolTipDelay).value_or(0)));
+    QApplication::setStyle(
+        new ToolTipStyle(m_settings.value<int>(toolTipDelay).value_or(0), m_palette));
     m_analytics.configureIfNeeded();
     if (const auto userID = m_account.storedUserID())
         m_analytics.identify(*userID, m_account.signedInEmail().value_or(QString()));

@@ -1,9 +1,11 @@
 #include "CompanionAppDelegate.h"
 #include "LaunchArguments.h"
+#include "WaylandNotice.h"
 #include "app/QuillfernIcon.h"
 #include "app/WebUILocale.h"
 #include "platform/Display.h"
 #include "platform/EndSignals.h"
+#include "platform/LoginItem.h"
 #include "webpanel/WebPanelEngine.h"
 
 #include <QApplication>
@@ -49,8 +51,12 @@ static std::pair<int, End> run(int argc, char** argv)
             qWarning("⚠️ quillfern: It is running already, but doesn't answer");
             return {1, End::Quit};
         }
-        if (const QString problem = displayProblem(); !problem.isEmpty()) {
-            qWarning("⚠️ quillfern: %s", qPrintable(problem));
+        if (const auto problem = displayProblem()) {
+            qWarning("⚠️ quillfern: %s", qPrintable(problem->text));
+            if (problem->isWaylandSession)
+                showWaylandNotice(argc, argv, configuration, instance,
+                    arguments.contains(LoginItem::argument) ? NoticeForm::Notification
+                                                            : NoticeForm::Window);
             return {1, End::Quit};
         }
     }

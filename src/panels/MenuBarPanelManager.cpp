@@ -69,7 +69,7 @@ void MenuBarPanelManager::answerPanelActions()
         m_page.on(type, [this](const Json&) { hidePanel(); });
     for (const char* type : {"companion/openHomePage", "companion/back"})
         m_page.on(type, [this](const Json&) {
-            m_selectedPage = CompanionPanelPage::Home;
+            openHomePage();
             m_page.sendNow();
         });
     m_page.on("companion/openSettingsPage", [this](const Json&) {
@@ -113,7 +113,7 @@ void MenuBarPanelManager::hidePanel()
 {
     m_panel.hide();
     m_isMovedByUser = false;
-    m_selectedPage = CompanionPanelPage::Home;
+    openHomePage();
     m_services.sources.panels.notifications.quillfernPanelDidHide();
     if (m_panel.window())
         m_panel.window()->host().sendMessage("companion/panelDidHide", Json::object());
@@ -153,6 +153,13 @@ bool MenuBarPanelManager::isReady()
     hidePanel();
     m_services.showOnboarding(*step);
     return false;
+}
+
+void MenuBarPanelManager::openHomePage()
+{
+    m_selectedPage = CompanionPanelPage::Home;
+    // Or the next keys that are held together anywhere would become the talk key.
+    m_services.sources.panels.companion.shortcuts().cancelHoldShortcutRecording();
 }
 
 void MenuBarPanelManager::openSettingsPage()

@@ -32,6 +32,7 @@ private:
     // Tells whether the panel is shown.
     bool showPanelIfReady();
     bool isReady();
+    void openHomePage();
     void openSettingsPage();
     void hideAfterClickElsewhere();
     void placeAgain();

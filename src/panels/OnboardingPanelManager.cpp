@@ -240,9 +240,11 @@ void OnboardingPanelManager::handleSignInStateChange(bool isSignedIn)
     }
     // Nothing that follows works for somebody who isn't signed in.
     m_step.set(Step::SignIn);
+    m_role = std::nullopt;
+    m_otherRole.clear();
+    m_firstProject.forgetChoice();
     if (!m_completion.isRunning()) return;
     m_completion.cancel();
-    m_firstProject.cancel();
     show();
 }
 

@@ -2,5 +2,12 @@
 
 #include <QString>
 
-// Tells in a sentence why the display doesn't serve this program. Empty when it does.
-QString displayProblem();
+#include <optional>
+
+struct DisplayProblem {
+    QString text; // one sentence or two
+    bool isWaylandSession = false;
+};
+
+// Why the display doesn't serve this program. None when it does.
+std::optional<DisplayProblem> displayProblem();

@@ -5,6 +5,9 @@
 // Starts a program when its user logs in.
 class LoginItem {
 public:
+    // What the program gets, so that it can tell this from a start by the user.
+    static constexpr const char* argument = "--at-login";
+
     // `identifier` is that of the program's .desktop file.
     LoginItem(const QString& identifier, QString name, QString executable);
 

@@ -3,6 +3,8 @@
 #include <QChildEvent>
 #include <QGuiApplication>
 #include <QMouseEvent>
+#include <QStyle>
+#include <QToolTip>
 
 // Whoever drags something doesn't look for buttons, and it may be the panel itself that moves.
 static bool isDragging() { return QGuiApplication::mouseButtons() != Qt::NoButton; }
@@ -55,6 +57,10 @@ bool NativeHoverTrackingView::eventFilter(QObject* watched, QEvent* event)
     // The web view gets its pointer events in a child, which it may replace.
     if (event->type() == QEvent::ChildAdded)
         static_cast<QChildEvent*>(event)->child()->installEventFilter(this);
+    // The page names what is below the pointer a moment after Qt has looked for it.
+    if (event->type() == QEvent::ToolTipChange && m_isMouseInside && !isDragging()
+        && style()->styleHint(QStyle::SH_ToolTip_WakeUpDelay) == 0)
+        QToolTip::showText(QCursor::pos(), m_webView.toolTip(), &m_webView);
     const bool isPointer = event->type() == QEvent::MouseMove || event->type() == QEvent::Enter;
     if (isPointer && watched != &m_webView && m_isTracking && !isDragging()) {
         m_pointer = static_cast<QSinglePointEvent*>(event)->position();

@@ -8,6 +8,7 @@ PanelWindow::PanelWindow()
 {
     setWindowFlags(Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint);
     setAttribute(Qt::WA_TranslucentBackground);
+    setAttribute(Qt::WA_AlwaysShowToolTips); // the keyboard stays with other programs
     setWindowTitle("Quillfern"); // nobody sees it, but screen readers say it
 }
 

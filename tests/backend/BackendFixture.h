@@ -5,6 +5,7 @@
 #include "base/JsonText.h"
 #include "service/HttpService.h"
 #include "support/RunTask.h"
+#include "support/SentMessages.h"
 
 #include <QScopeGuard>
 
@@ -18,6 +19,7 @@ protected:
         server.route(
             "POST", "/*", [this](ServiceRequest request, std::stop_token) -> Task<ServiceReply> {
                 asked = std::move(request);
+                keepSentMessage(asked.path, asked.json());
                 ++questions;
                 co_return reply;
             });

@@ -113,7 +113,9 @@ TEST_F(ScreenQuestionTest, GoesToTheProviderWithTheUsersOwnKey)
     EXPECT_TRUE(fromJson<QString>(parts[1]["text"]).endsWith("\n\nUser question:\nWhat?"));
     const Json& configuration = sent["generationConfig"];
     EXPECT_EQ(configuration["thinkingConfig"].dump(), R"({"thinkingLevel":"medium"})");
-    EXPECT_EQ(configuration["responseFormat"]["text"]["schema"]["required"].size(), 3);
+    const Json& format = configuration["responseFormat"]["text"];
+    EXPECT_EQ(format["mimeType"], "APPLICATION_JSON");
+    EXPECT_EQ(format["schema"]["required"].size(), 3);
 
     for (const auto& [body, text] : std::vector<std::pair<const char*, QString>>{
              {"{}", "Deep Thinking returned an invalid response."},
@@ -125,6 +127,10 @@ TEST_F(ScreenQuestionTest, GoesToTheProviderWithTheUsersOwnKey)
     answer(R"({"error":{"code":429}})", 429);
     EXPECT_EQ(failure({.text = "What?"}),
         R"(Direct Deep Thinking request failed (429): {"error":{"code":429}})");
+
+    answer(R"({"error":{"code":400,"message":"API key not valid."}})", 400);
+    EXPECT_EQ(failure({.text = "What?"}),
+        "Direct Deep Thinking request failed (400): API key not valid.");
 
     reply = ServiceReply::redirect(QUrl(address.toString() + "/elsewhere"));
     questions = 0;

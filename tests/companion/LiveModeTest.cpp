@@ -171,6 +171,8 @@ TEST_F(LiveModeTest, TheTalkKeyWorksInBothModes)
     for (const bool isPaused : {true, false}) {
         press(companion, Pressed);
         press(companion, Released);
+        EXPECT_EQ(companion.session().state().isLivePaused(), !isPaused); // not for us, yet
+        press(companion, Tapped);
         EXPECT_EQ(companion.session().state().isLivePaused(), isPaused);
     }
     companion.stopSession();

@@ -119,11 +119,12 @@ TEST_F(Program, EndsWithItsDisplay)
 
 TEST_F(Program, SaysInOneLineWhichDisplayItNeeds)
 {
-    const auto expectLine = [this](const char* display, const char* text) {
+    const auto expectLine = [this](const char* display, const char* text, auto&& closeNotice) {
         QProcessEnvironment environment = program.processEnvironment();
         environment.insert("DISPLAY", display);
         program.setProcessEnvironment(environment);
         program.start(PROGRAM, QStringList());
+        closeNotice();
         EXPECT_TRUE(program.waitForFinished(10000));
         EXPECT_EQ(program.exitStatus(), QProcess::NormalExit);
         EXPECT_EQ(program.exitCode(), 1);
@@ -131,13 +132,18 @@ TEST_F(Program, SaysInOneLineWhichDisplayItNeeds)
         EXPECT_EQ(output.count('\n'), 1);
         EXPECT_THAT(output.toStdString(), testing::HasSubstr(text));
     };
-    expectLine("", "There is no X11 display.");
+    expectLine("", "There is no X11 display.", [] { });
 
     const PrivateDisplay display;
     QProcess tool;
     tool.start("xrandr", {"--setmonitor", "XWAYLAND0", "1280/300x800/200+0+0", "screen"});
     ASSERT_TRUE(tool.waitForFinished() && tool.exitCode() == 0);
-    expectLine(qgetenv("DISPLAY"), "This is a Wayland session");
+    expectLine(qgetenv("DISPLAY"), "This is a Wayland session", [&tool] {
+        tool.start("xdotool",
+            {"search", "--sync", "--onlyvisible", "--name", "^Quillfern$", "windowfocus", "--sync",
+                "key", "Return"});
+        EXPECT_TRUE(tool.waitForFinished(10000));
+    });
 }
 
 TEST_F(Program, TestRunTouchesNothing)

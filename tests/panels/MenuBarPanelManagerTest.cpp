@@ -114,6 +114,13 @@ TEST_F(MenuBarPanelManagerTest, OpensPagesAndClosesByClicksElsewhere)
     EXPECT_FALSE(isShown());
     notifications.quillfernShowSettingsPanel();
     EXPECT_TRUE(waitForTitle("Settings"));
+
+    GeminiLiveShortcutMonitor& shortcuts = companion->shortcuts();
+    shortcuts.start();
+    shortcuts.beginHoldShortcutRecording();
+    ASSERT_TRUE(shortcuts.isRecordingHoldShortcut());
+    manager.hidePanel();
+    EXPECT_FALSE(shortcuts.isRecordingHoldShortcut());
 }
 
 TEST_F(MenuBarPanelManagerTest, StaysWhereItIsDragged)

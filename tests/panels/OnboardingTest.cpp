@@ -182,6 +182,8 @@ TEST_F(OnboardingTest, LeadsThroughItsSteps)
     EXPECT_EQ(step(), "signIn");
     stage.signIn(ada);
     EXPECT_EQ(step(), "promise");
+    EXPECT_EQ(state()["userRole"], Json({{"selectedRoleId", nullptr}, {"otherDetail", ""}}))
+        << "the next user is somebody else";
     post("quitAndReopen");
     EXPECT_EQ(relaunched, 1);
 }

@@ -25,7 +25,7 @@ TEST_F(LoginItemTest, StartsTheProgramWhateverItsPathHolds)
     QFile file(m_folder.filePath("autostart/example.program.desktop"));
     ASSERT_TRUE(file.open(QIODevice::ReadOnly));
     EXPECT_THAT(file.readAll().toStdString(),
-        testing::HasSubstr(R"(Exec="/opt/a \\"b\\" \\$c 100%%/program")"));
+        testing::HasSubstr(R"(Exec="/opt/a \\"b\\" \\$c 100%%/program" --at-login)"));
 }
 
 TEST_F(LoginItemTest, TellsWhatTheUserSwitchedOff)

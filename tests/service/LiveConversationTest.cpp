@@ -3,6 +3,7 @@
 #include "live/providers/GeminiLiveClient.h"
 #include "live/providers/OpenAIRealtimeClient.h"
 #include "live/providers/ResponseLanguageRule.h"
+#include "live/session/LivePrompts.h"
 #include "service/live/CommandPhrases.h"
 #include "service/live/Voice.h"
 #include "support/SpokenWords.h"
@@ -105,6 +106,7 @@ protected:
         listener.said.clear();
         client->sendText(text);
         EXPECT_TRUE(waitUntil([&] {
+            listener.events.removeAll("interrupted"); // the answer before
             return listener.events.join(',') == event && listener.said.contains(said);
         })) << qPrintable(text + "\nbrought: " + listener.events.join(',')
             + "\nand said: " + listener.said);
@@ -154,6 +156,8 @@ TEST_F(LiveConversationTest, TextsReachEveryTool)
         {QuillfernLiveProvider::Gemini, QuillfernLiveProvider::OpenAIRealtime}) {
         connect(provider, Mode::ClientManaged);
         for (const Case& c : cases) expectAnswer(c.text, c.event, c.said);
+        client->sendText(screenContextText("typed prompt", "Foreground app: Editor"));
+        expectAnswer("hello", "", "practice voice");
         EXPECT_TRUE(listener.errors.isEmpty()) << qPrintable(listener.errors.join('\n'));
         EXPECT_GT(listener.audioBytes, 0);
     }
@@ -169,6 +173,7 @@ TEST_F(LiveConversationTest, UnderstandsSpeechAndStopsWhenInterrupted)
             const auto say = [&](const QString& words) {
                 listener.heard.clear();
                 listener.said.clear();
+                client->sendVoiceStopped(std::chrono::milliseconds(100));
                 client->sendActivityStart();
                 client->sendAudio(spokenWords(words, isGemini ? 16000 : Voice::sampleRate));
                 client->sendAudio(QByteArray(Voice::sampleRate * 2, 0));

@@ -149,7 +149,11 @@ TEST_F(LiveProtocolTest, OpenAITellsWhatIsWrongAndGoesOn)
              {R"({"type":"input_audio_buffer.commit"})", "input_audio_buffer_commit_empty"},
              {R"({"type":"conversation.item.create","item":{"type":"function_call_output",
                  "call_id":"x","output":"{}"}})",
-                 "invalid_tool_call_id"}}) {
+                 "invalid_tool_call_id"},
+             {R"({"type":"response.cancel"})", "response_cancel_not_active"},
+             {R"({"type":"conversation.item.truncate","item_id":"x","content_index":0,
+                 "audio_end_ms":5})",
+                 "invalid_request_error"}}) {
         received.clear();
         socket.sendTextMessage(c.event);
         ASSERT_TRUE(hasReceived("error", {})) << qPrintable(c.event);

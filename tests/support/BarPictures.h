@@ -103,6 +103,20 @@ inline void onNow(AdaptiveBarState& state)
 {
     state.content.selectedSurface = AdaptiveBarSurfaceTab::Now;
 }
+inline void shortCard(AdaptiveBarState& state)
+{
+    state.content.card = {.titleText = "Point the build at the right folder",
+        .bodyText = "Change OUTPUT_DIR, then run the export again.",
+        .source = AdaptiveBarRichCardSource::ActionCard};
+}
+inline void thoughtOut(AdaptiveBarState& state)
+{
+    state.content.card = {.titleText = "Which host suits a small site?",
+        .bodyText = "The smaller plan is enough, and you can change it every month.",
+        .answerDetailText = "Both plans have the same speed. The larger one only adds mailboxes."
+                            "\n\nSources:\n- Plans compared: https://example.org/plans",
+        .source = AdaptiveBarRichCardSource::ActionCard};
+}
 inline void aboutScreen(AdaptiveBarState& state)
 {
     state.content.selectedSurface = AdaptiveBarSurfaceTab::Transcript;
@@ -172,7 +186,9 @@ inline std::map<QString, BarEdits> barPictures()
         {"connecting", {connecting}}, {"notice", {notice}}, {"folded", {ready, folded}},
         {"card", {inSession, opened, card}}, {"cardZh", {inSession, opened, card, inChinese}},
         {"chipPressed", {inSession, opened, card, chips}},
-        {"exchange", {inSession, opened, transcript, onNow}}, {"nothing", {opened}},
+        {"exchange", {inSession, opened, transcript, onNow}},
+        {"answeredBelowCard", {inSession, opened, transcript, onNow, shortCard, chips}},
+        {"thoughtOut", {inSession, opened, thoughtOut, chips}}, {"nothing", {opened}},
         {"plan", {inSession, opened, plan, chips}},
         {"allSteps", {inSession, opened, plan, allSteps, chips}},
         {"transcript", {inSession, opened, transcript}},

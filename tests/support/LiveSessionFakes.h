@@ -31,6 +31,7 @@ public:
     void sendActivityStart() override { log << "start"; }
     void sendActivityEnd() override { log << "end"; }
     void sendAudioStreamEnd() override { log << "stream end"; }
+    void sendVoiceStopped(std::chrono::milliseconds unheard) override { unheardVoice = unheard; }
     void sendVideoFrame(const QByteArray&) override { log << "frame"; }
     void sendText(const QString& text) override { texts << text; }
 
@@ -42,6 +43,7 @@ public:
     std::optional<QString> handle;
     QStringList log;
     QStringList texts;
+    std::chrono::milliseconds unheardVoice{};
 
 private:
     void setOpen(bool isOpen)

@@ -3,6 +3,7 @@
 #include "base/JsonText.h"
 #include "live/providers/LiveProviders.h"
 #include "service/HttpService.h"
+#include "support/SentMessages.h"
 
 // Both providers and the program's own service in one: hands out credentials, keeps what a client
 // sends and sends what the test says.
@@ -18,7 +19,10 @@ public:
             QObject::connect(
                 opened.get(), &QWebSocket::disconnected, &server, [this] { --openSockets; });
             QObject::connect(opened.get(), &QWebSocket::textMessageReceived, &server,
-                [this](const QString& text) { received.push_back(parseJson(text.toUtf8())); });
+                [this, path = opened->requestUrl().path()](const QString& text) {
+                    received.push_back(parseJson(text.toUtf8()));
+                    keepSentMessage(path, received.back());
+                });
             sockets.push_back(std::move(opened));
         };
         server.routeSocket("/ws/google.ai.generativelanguage.v1alpha.GenerativeService."
@@ -34,6 +38,7 @@ public:
     Task<ServiceReply> answer(ServiceRequest request, std::stop_token stop)
     {
         requests.push_back(request);
+        keepSentMessage(request.path, request.json());
         ++openRequests;
         struct End {
             int& count;

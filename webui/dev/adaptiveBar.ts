@@ -151,7 +151,7 @@ const ready: Made = {
         entries: [],
         sessionEntries: [],
     },
-    recentExchange: { userEntry: null, assistantEntry: null, entries: [] },
+    recentExchange: { userEntry: null, assistantEntry: null, entries: [], belowCard: [] },
     screenQuestion: {
         preview: null,
         transcript: {
@@ -281,6 +281,7 @@ const invoices = {
     answerText:
         "The second one, 2026-118. It was due on 12 December and has no payment date; the first was paid on the 3rd.",
     isLoading: false,
+    detailText: null,
 };
 const answered: Made = {
     ...ready,
@@ -415,7 +416,37 @@ export const states: Record<string, Made> = {
         ...live,
         activity: speaking,
         layout: { width: 520, height: 170 },
-        recentExchange: { userEntry: talk[2]!, assistantEntry: talk[3]!, entries: talk.slice(2) },
+        recentExchange: {
+            userEntry: talk[2]!,
+            assistantEntry: talk[3]!,
+            entries: talk.slice(2),
+            belowCard: talk.slice(2),
+        },
+    },
+    answeredBelowCard: {
+        ...live,
+        layout: { width: 520, height: 256 },
+        content: {
+            ...noContent,
+            titleText: "Point the build at the right folder",
+            bodyText: "Change OUTPUT_DIR, then run the export again.",
+            richCardSource: "actionCard",
+        },
+        recentExchange: { ...ready.recentExchange, belowCard: talk.slice(2) },
+        quickActions: [{ id: "next", labelText: "Next" }],
+    },
+    thoughtOut: {
+        ...live,
+        layout: { width: 520, height: 264 },
+        content: {
+            ...noContent,
+            titleText: "Which host suits a small site?",
+            bodyText: "The smaller plan is enough, and you can change it every month.",
+            answerDetailText:
+                "Both plans have the same speed. The larger one only adds mailboxes.\n\nSources:\n- Plans compared: https://example.org/plans",
+            richCardSource: "actionCard",
+        },
+        quickActions: [{ id: "next", labelText: "Next" }],
     },
     nothing: { ...ready, mode: "richCard", layout: { width: 520, height: 100 } },
     plan: {

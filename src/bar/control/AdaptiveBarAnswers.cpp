@@ -131,6 +131,22 @@ std::vector<GeminiLiveTranscriptEntry> visibleTranscriptEntries(const AdaptiveBa
     return {entries.end() - std::ptrdiff_t(std::min(count, entries.size())), entries.end()};
 }
 
+std::vector<GeminiLiveTranscriptEntry> exchangeBelowCard(const AdaptiveBarState& state)
+{
+    const AdaptiveBarContentModel& content = state.content;
+    std::vector<GeminiLiveTranscriptEntry> exchange;
+    for (const GeminiLiveTranscriptEntry& entry : content.transcriptEntries) {
+        if (entry.id == content.inFlightTranscriptEntryID
+            || entry.id <= content.lastEntryIDBeforeCard.value_or(-1))
+            continue;
+        const bool isQuestion = entry.speaker == GeminiLiveTranscriptSpeaker::User;
+        if (isQuestion) exchange.clear();
+        if (exchange.size() == 2) exchange.pop_back();
+        if (isQuestion || !exchange.empty()) exchange.push_back(entry);
+    }
+    return exchange;
+}
+
 bool canExpandTranscript(const AdaptiveBarState& state)
 {
     return state.content.transcriptEntries.size() >= 3;
@@ -188,13 +204,19 @@ bool showsMinimizedTextPromptAffordance(const AdaptiveBarState& state)
     return state.content.canUseScreenAnalysisTextPrompt && isMinimizedBarFree(state);
 }
 
+std::optional<QString> noticeText(const AdaptiveBarState& state)
+{
+    const auto& notice = state.liveControl.liveSessionNotice;
+    if (!notice || (state.liveControl.isRunning() && !notice->isForSession)) return std::nullopt;
+    return notice->messageText;
+}
+
 std::optional<QString> minimizedText(const AdaptiveBarState& state)
 {
     const AdaptiveBarRichCard& card = state.content.card;
     const AdaptiveBarPlanModel& plan = state.plan;
-    if (!state.liveControl.isRunning() && state.liveControl.liveSessionNotice)
-        return state.liveControl.liveSessionNotice->messageText;
-    if (card.source == Source::ActionCard)
+    if (const auto notice = noticeText(state)) return notice;
+    if (card.source == Source::ActionCard && !plan.isNewerThanCard)
         if (const auto text = firstFilled(
                 {&card.titleText, &card.bodyText, &card.copyableTitleText, &card.copyableText}))
             return text;

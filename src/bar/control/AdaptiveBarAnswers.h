@@ -22,6 +22,8 @@ bool showsSessionSummarySurface(const AdaptiveBarState& state);
 // Transcripts
 bool showsTranscript(const AdaptiveBarState& state);
 std::vector<GeminiLiveTranscriptEntry> visibleTranscriptEntries(const AdaptiveBarState& state);
+// The last question since the card came, with its answer: it stands below the card.
+std::vector<GeminiLiveTranscriptEntry> exchangeBelowCard(const AdaptiveBarState& state);
 bool canExpandTranscript(const AdaptiveBarState& state);
 std::vector<AdaptiveBarScreenQuestionTranscriptMessage> screenQuestionTranscriptMessages(
     const AdaptiveBarState& state);
@@ -36,6 +38,8 @@ bool showsMinimizedTextPrompt(const AdaptiveBarState& state);
 bool showsMinimizedTextPromptAffordance(const AdaptiveBarState& state);
 
 // The small bar
+// Why the session has ended, or what went wrong in it.
+std::optional<QString> noticeText(const AdaptiveBarState& state);
 std::optional<QString> minimizedText(const AdaptiveBarState& state);
 bool isCollapsedMinimizedBar(const AdaptiveBarState& state);
 bool showsMinimizedProjectRouteControl(const AdaptiveBarState& state);

@@ -14,8 +14,14 @@ namespace {
 
 void setCard(AdaptiveBarState& state, AdaptiveBarRichCard card)
 {
-    state.content.content = card.bodyText.value_or(card.titleText.value_or(QString()));
-    state.content.card = std::move(card);
+    AdaptiveBarContentModel& content = state.content;
+    content.content = card.bodyText.value_or(card.titleText.value_or(QString()));
+    if (card == content.card) return;
+    content.card = std::move(card);
+    state.plan.isNewerThanCard = false;
+    content.lastEntryIDBeforeCard = content.transcriptEntries.empty()
+        ? std::nullopt
+        : std::optional(content.transcriptEntries.back().id);
 }
 
 void presentPlanTaskCard(AdaptiveBarState& state, SurfaceSelection selection)
@@ -53,6 +59,22 @@ bool mayPlanReplaceCard(const AdaptiveBarRichCard& card)
 {
     return card.source ? card.source == Source::PlanTask || card.source == Source::SessionStart
                        : !card.hasContent();
+}
+
+bool isShown(const AdaptiveBarPlanModel& shown, const GeminiLiveTodoPlan& plan)
+{
+    return shown.planTitle == plan.titleText && shown.planTasks == plan.tasks
+        && shown.activeTaskID == plan.activeTaskID;
+}
+
+// Else it is another plan, not the next step of this one.
+bool hasCommonTask(
+    const std::vector<GeminiLiveTodoTask>& some, const std::vector<GeminiLiveTodoTask>& others)
+{
+    return std::ranges::any_of(some, [&others](const GeminiLiveTodoTask& task) {
+        return std::ranges::find(others, task.labelText, &GeminiLiveTodoTask::labelText)
+            != others.end();
+    });
 }
 
 bool showTask(AdaptiveBarState& state, qint64 index)
@@ -108,6 +130,9 @@ void applyTodoPlanDirective(
 
     AdaptiveBarPlanModel& plan = state.plan;
     const GeminiLiveTodoPlan& next = *directive.plan;
+    if (origin == PlanOrigin::Live && !plan.isPlanRestoredForResume && isShown(plan, next)) return;
+    const bool isMinimized = state.content.mode == Mode::Minimized;
+    const bool isKnown = hasCommonTask(plan.planTasks, next.tasks);
     const bool isFirstPlan = !hasPlanOrSteps(state) && !next.tasks.empty();
     const auto selection = isFirstPlan ? SurfaceSelection::PrefersPlan : SurfaceSelection::Ordinary;
     const bool mayPresent = origin == PlanOrigin::Live && mayPlanReplaceCard(state.content.card);
@@ -126,11 +151,13 @@ void applyTodoPlanDirective(
         return;
     }
     plan.isPlanRestoredForResume = false;
+    plan.isNewerThanCard = true;
     const bool isOnPlan =
         isFirstPlan || state.content.selectedSurface == AdaptiveBarSurfaceTab::Plan;
     if (state.content.card.source != Source::PlanTask && !(mayPresent && isOnPlan)) return;
     unpinRichCard(state);
     presentPlanTaskCard(state, selection);
+    if (isMinimized && isKnown) return; // somebody is at work below
     state.content.mode = Mode::RichCard;
     reveal(state);
     selectSurface(state, Kind::Plan, selection);
@@ -148,15 +175,13 @@ void hidePlan(AdaptiveBarState& state)
 
 void followPlan(AdaptiveBarState& state, const std::optional<GeminiLiveTodoPlan>& plan)
 {
-    const AdaptiveBarPlanModel& shown = state.plan;
+    const bool isEmpty = state.plan.planTasks.empty();
     if (!plan) {
-        if (!shown.planTasks.empty()) hidePlan(state);
+        if (!isEmpty) hidePlan(state);
         return;
     }
-    if (shown.planTitle == plan->titleText && shown.planTasks == plan->tasks
-        && shown.activeTaskID == plan->activeTaskID)
-        return;
-    if (shown.planTasks.empty() && !plan->hasOpenTask()) return;
+    if (isShown(state.plan, *plan)) return;
+    if (isEmpty && !plan->hasOpenTask()) return;
     applyTodoPlanDirective(state, {.plan = plan}, PlanOrigin::RestoredForResume);
     if (state.content.card.source == Source::PlanTask) presentCurrentPlanTaskCard(state);
 }
@@ -273,6 +298,19 @@ void presentScreenQuestionAnswer(
     reveal(state);
     selectSurface(state, Kind::Transcript,
         isNewQuestion ? SurfaceSelection::NewContent : SurfaceSelection::Ordinary);
+}
+
+void presentThoughtOutAnswer(AdaptiveBarState& state, const QString& question,
+    const QString& answer, const std::optional<QString>& detail)
+{
+    if (state.content.isRichCardPinned) return;
+    clearScreenQuestionAnswerPreview(state);
+    setCard(state,
+        {.titleText = question,
+            .bodyText = answer,
+            .answerDetailText = detail,
+            .source = Source::ActionCard});
+    selectSurface(state, Kind::Now);
 }
 
 void clearScreenQuestionAnswerPreview(AdaptiveBarState& state)

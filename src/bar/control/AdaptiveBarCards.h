@@ -37,6 +37,9 @@ void presentSessionStartCard(
 
 void presentScreenQuestionAnswer(
     AdaptiveBarState& state, const AdaptiveBarScreenQuestionAnswerPreview& answer);
+// What the model has had thought through. It also says so, and a minimized bar stays small.
+void presentThoughtOutAnswer(AdaptiveBarState& state, const QString& question,
+    const QString& answer, const std::optional<QString>& detail);
 void clearScreenQuestionAnswerPreview(AdaptiveBarState& state);
 
 void unpinRichCard(AdaptiveBarState& state);

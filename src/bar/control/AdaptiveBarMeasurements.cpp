@@ -67,8 +67,8 @@ double summaryHeight(const GeminiLiveSessionSummary& summary, const Measurer& me
 {
     const std::array allItems{
         &summary.completedItems, &summary.decisions, &summary.blockers, &summary.nextSteps};
-    const auto emptyLists = std::ranges::count_if(
-        allItems, [](const QStringList* items) { return items->empty(); });
+    const auto emptyLists =
+        std::ranges::count_if(allItems, [](const QStringList* items) { return items->empty(); });
     const double itemWidth = emptyLists == 3 ? 448 : 207;
     double height = 82 + measure.line(Small) + measure.text(summary.titleText, Title)
         + measure.text(summary.summaryText);
@@ -128,8 +128,12 @@ double cardHeight(const AdaptiveBarState& state, const AdaptiveBarTextHeight& te
     const double slack = state.content.card.linkURL ? 12 : 8;
     const double furtherTitleLines =
         measure.text(state.content.card.titleText, Title) - measure.line(Title);
-    return std::max(nowSurfaceBaseHeight(state, textHeight) - slack, 100.0) + furtherTitleLines
-        + measure.returnToPlan();
+    const double height = std::max(nowSurfaceBaseHeight(state, textHeight) - slack, 100.0)
+        + furtherTitleLines + measure.returnToPlan();
+    const Entries exchange = exchangeBelowCard(state);
+    if (exchange.empty()) return height;
+    constexpr double highest = 420; // then it is scrolled
+    return std::max(height, std::min(height + 16 + measure.conversation(exchange, 2), highest));
 }
 
 double planHeight(const AdaptiveBarState& state, const Measurer& measure)
@@ -149,14 +153,23 @@ double planHeight(const AdaptiveBarState& state, const Measurer& measure)
     return height;
 }
 
+// Scrolled to where there is no room for all of it.
+double answerDetailHeight(const AdaptiveBarState& state, double above, const Measurer& measure)
+{
+    const auto& detail = state.content.screenQuestionAnswerPreview->detailText;
+    if (isBlank(detail) || isScreenQuestionTranscriptPresented(state)) return 0;
+    return std::clamp(34 + measure.text(detail, Small, 436), 0.0, std::max(356 - above, 80.0));
+}
+
 double transcriptTabHeight(const AdaptiveBarState& state, const AdaptiveBarTextHeight& textHeight)
 {
     const Measurer measure(state, textHeight);
     if (state.content.screenQuestionAnswerPreview) {
         const double aroundAnswer =
             isScreenQuestionTranscriptPresented(state) ? 50 : measure.line(Small) - 6;
-        return screenQuestionAnswerPreviewReservedHeight(state, textHeight) + aroundAnswer
-            + measure.secondPromptLine();
+        const double answer = screenQuestionAnswerPreviewReservedHeight(state, textHeight);
+        return answer + aroundAnswer + measure.secondPromptLine()
+            + answerDetailHeight(state, answer, measure);
     }
     if (state.content.card.source == AdaptiveBarRichCardSource::ScreenAnalysis)
         return cardHeight(state, textHeight);
@@ -225,7 +238,7 @@ double nowSurfaceBaseHeight(const AdaptiveBarState& state, const AdaptiveBarText
     const Measurer measure(state, textHeight);
     double total = isBlank(card.bodyText) ? 50 : 58 + measure.text(card.bodyText);
     if (!isBlank(card.answerDetailText))
-        total += 8 + 48 + measure.text(card.answerDetailText, Small, 436);
+        total += 8 + 36 + measure.text(card.answerDetailText, Small, 436);
     if (!isBlank(card.copyableText)) {
         total += 8 + 20 + std::max(measure.text(card.copyableText, Code, 368), 34.0);
         if (!isBlank(card.copyableTitleText)) total += 18;

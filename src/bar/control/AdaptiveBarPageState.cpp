@@ -141,8 +141,9 @@ Json transcriptJson(const AdaptiveBarState& state, const AdaptiveBarPageLayout& 
 }
 
 // What both sides said last, without what is still being spoken.
-Json recentExchangeJson(const AdaptiveBarContentModel& content)
+Json recentExchangeJson(const AdaptiveBarState& state)
 {
+    const AdaptiveBarContentModel& content = state.content;
     Entries said = content.transcriptEntries;
     std::erase_if(
         said, [&](const auto& entry) { return entry.id == content.inFlightTranscriptEntryID; });
@@ -157,7 +158,8 @@ Json recentExchangeJson(const AdaptiveBarContentModel& content)
                           auto entry) { return entry == said.rend() ? Json() : entryJson(*entry); };
     const auto lastTwo = said.end() - std::min<std::ptrdiff_t>(2, std::ssize(said));
     return {{"userEntry", json(user)}, {"assistantEntry", json(assistant)},
-        {"entries", entriesJson({lastTwo, said.end()})}};
+        {"entries", entriesJson({lastTwo, said.end()})},
+        {"belowCard", entriesJson(exchangeBelowCard(state))}};
 }
 
 Json screenQuestionJson(const AdaptiveBarState& state)
@@ -228,6 +230,8 @@ bool hasContent(const AdaptiveBarState& state, Tab tab)
 
 QString statusText(const AdaptiveBarState& state)
 {
+    if (const auto notice = noticeText(state); notice && state.liveControl.isRunning())
+        return *notice;
     const AdaptiveBarLiveActivity activity = liveActivity(state);
     if (activity == AdaptiveBarLiveActivity::Idle) {
         const QString title = liveControlConnectedTitleText(state).trimmed();
@@ -270,7 +274,7 @@ Json adaptiveBarPageState(const AdaptiveBarState& state, const AdaptiveBarPageLa
         {"listening", std::move(listening)}, {"liveStatus", liveStatusJson(state)},
         {"liveStartContext", toJson(liveStartContext(state))},
         {"projectRoute", projectRouteJson(state)}, {"transcript", transcriptJson(state, layout)},
-        {"recentExchange", recentExchangeJson(state.content)},
+        {"recentExchange", recentExchangeJson(state)},
         {"screenQuestion", screenQuestionJson(state)},
         {"deepThinking", toJson(state.content.deepThinkingProgress)},
         {"textPrompt", textPromptJson(state, layout)},

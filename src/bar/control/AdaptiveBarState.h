@@ -57,6 +57,7 @@ struct AdaptiveBarContentModel {
     std::set<AdaptiveBarSurfaceTab> unreadSurfaceTabs;
 
     AdaptiveBarRichCard card;
+    std::optional<qint64> lastEntryIDBeforeCard; // what was said until the card came
     bool isRichCardPinned = false; // then the model's cards don't replace it
 
     std::optional<AdaptiveBarScreenQuestionAnswerPreview> screenQuestionAnswerPreview;
@@ -106,6 +107,7 @@ struct AdaptiveBarPlanModel {
     std::vector<GeminiLiveTodoTask> planTasks;
     std::optional<QString> activeTaskID; // may name a task that isn't there
     std::optional<QString> planTitle;
+    bool isNewerThanCard = false; // the small bar then names the step, not the card
     bool isPlanRestoredForResume = false; // opening the bar then shows the plan first
     bool isStepsExpanded = false;
     qsizetype currentTaskIndex = 0; // the task on show

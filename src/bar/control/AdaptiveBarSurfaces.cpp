@@ -16,7 +16,8 @@ bool shouldDeferSurfaceSwitch(const AdaptiveBarState& state, Tab tab, SurfaceSel
         && !(tab == Tab::Plan && selection == SurfaceSelection::PrefersPlan);
 }
 
-void selectKind(
+// Tells whether the user sees it, or stays on another tab.
+bool selectKind(
     AdaptiveBarState& state, std::optional<SurfaceContentKind> kind, SurfaceSelection selection)
 {
     AdaptiveBarContentModel& content = state.content;
@@ -27,11 +28,11 @@ void selectKind(
     const Tab tab = kind.value_or(Tab::Now);
     if (tab != content.selectedSurface
         && (content.userSelectedSurface || shouldDeferSurfaceSwitch(state, tab, selection))) {
-        content.unreadSurfaceTabs.insert(tab);
-        return;
+        return false;
     }
     content.selectedSurface = tab;
     content.unreadSurfaceTabs.erase(tab);
+    return true;
 }
 
 }
@@ -43,7 +44,7 @@ void reveal(AdaptiveBarState& state)
 
 void selectSurface(AdaptiveBarState& state, SurfaceContentKind kind, SurfaceSelection selection)
 {
-    selectKind(state, kind, selection);
+    if (!selectKind(state, kind, selection)) state.content.unreadSurfaceTabs.insert(kind);
 }
 
 void selectCurrentSurface(AdaptiveBarState& state, SurfaceSelection selection)
@@ -168,14 +169,23 @@ void updateLiveTranscriptEntries(
 {
     auto cleaned = cleanTranscriptText(entries);
     if (cleaned.size() > 6) cleaned.erase(cleaned.begin(), cleaned.end() - 6);
-    const bool wasEmpty = state.content.transcriptEntries.empty();
+    const auto& last = state.content.transcriptEntries;
+    const bool wasEmpty = last.empty();
+    const bool isAnswer = !cleaned.empty()
+        && cleaned.back().speaker == GeminiLiveTranscriptSpeaker::Gemini
+        && (wasEmpty || cleaned.back().id != last.back().id);
     state.content.transcriptEntries = std::move(cleaned);
     // A new transcript opens, later the user's choice counts.
     if (state.content.transcriptEntries.empty())
         state.content.isTranscriptExpanded = false;
     else if (wasEmpty)
         state.content.isTranscriptExpanded = true;
+    if (state.content.transcriptEntries.empty())
+        state.content.lastEntryIDBeforeCard = std::nullopt; // the next session counts anew
     selectCurrentSurface(state);
+    // Now shows what was said last, the plan doesn't.
+    if (isAnswer && state.content.selectedSurface == Tab::Plan)
+        state.content.unreadSurfaceTabs.insert(Tab::Transcript);
 }
 
 void setTranscriptExpanded(AdaptiveBarState& state, bool isExpanded)

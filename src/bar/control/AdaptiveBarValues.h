@@ -113,12 +113,14 @@ struct AdaptiveBarScreenQuestionAnswerPreview {
     QString questionText;
     QString answerText;
     bool isLoading = false;
+    std::optional<QString> detailText;
 
     static void fields(auto& self, auto&& field)
     {
         field("questionText", self.questionText);
         field("answerText", self.answerText);
         field("isLoading", self.isLoading);
+        field("detailText", self.detailText);
     }
     bool operator==(const AdaptiveBarScreenQuestionAnswerPreview&) const = default;
 };

@@ -3,8 +3,10 @@
 #include "bar/control/AdaptiveBarAnswers.h"
 #include "platform/TaskBarPresence.h"
 
+#include <QApplication>
 #include <QKeyEvent>
 #include <QPainter>
+#include <QToolTip>
 #include <QWindow>
 
 namespace {
@@ -68,6 +70,26 @@ public:
     }
 
 private:
+    bool event(QEvent* event) override
+    {
+        if (event->type() != QEvent::ToolTip) return QAbstractButton::event(event);
+        showTip();
+        return true;
+    }
+    // Beside both controls: below the pointer it would cover the other one.
+    void showTip()
+    {
+        QToolTip::showText(mapToGlobal(rect().center()), toolTip(), this);
+        const QRect controls = m_controls.panelGeometry();
+        constexpr int gap = 6;
+        for (QWidget* tip : QApplication::topLevelWidgets()) {
+            if (!tip->inherits("QTipLabel") || !tip->isVisible()) continue;
+            const int right = controls.right() + 1 + gap;
+            const bool hasRoom = right + tip->width() <= screen()->geometry().right();
+            tip->move(hasRoom ? right : controls.left() - gap - tip->width(),
+                mapToGlobal(rect().center()).y() - tip->height() / 2);
+        }
+    }
     void paintEvent(QPaintEvent*) override
     {
         QPainter painter(this);
@@ -105,7 +127,6 @@ AdaptiveBarSideControls::AdaptiveBarSideControls(
     , m_toggle(std::make_unique<Button>(*this, palette, std::move(onToggle)))
     , m_close(std::make_unique<Button>(*this, palette, std::move(onClose)))
 {
-    setAttribute(Qt::WA_AlwaysShowToolTips);
     m_keyboard.onEntered = [this](Qt::FocusReason reason) {
         const bool isForwards = reason != Qt::BacktabFocusReason;
         (isForwards && m_toggle->isEnabled() ? m_toggle : m_close)->setFocus(reason);

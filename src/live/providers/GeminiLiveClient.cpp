@@ -75,13 +75,15 @@ bool requestsPlanDrafting(const Json& call)
 
 bool GeminiLiveClient::isWebSearchAvailable() const
 {
-    return offersGoogleSearch(m_setup.modelName);
+    return GeminiLiveModel::named(m_setup.modelName).offersGoogleSearch;
 }
 
 void GeminiLiveClient::disconnect()
 {
     RealtimeClient::disconnect();
     m_recentToolCalls = {};
+    m_isActivityOpen = false;
+    m_screenContext.clear();
 }
 
 Task<WebSocket::Request> GeminiLiveClient::authorize(QString resumptionHandle, std::stop_token stop)
@@ -132,20 +134,21 @@ void GeminiLiveClient::sendAudio(const QByteArray& pcm16)
 
 void GeminiLiveClient::sendActivityStart()
 {
-    if (m_setup.activityDetectionMode == GeminiLiveActivityDetectionMode::ClientManaged)
-        sendRealtimeInput("activityStart", Json::object());
+    if (!managesActivity()) return;
+    m_isActivityOpen = true;
+    sendRealtimeInput("activityStart", Json::object());
 }
 
 void GeminiLiveClient::sendActivityEnd()
 {
-    if (m_setup.activityDetectionMode == GeminiLiveActivityDetectionMode::ClientManaged)
-        sendRealtimeInput("activityEnd", Json::object());
+    if (!managesActivity()) return;
+    m_isActivityOpen = false;
+    sendRealtimeInput("activityEnd", Json::object());
 }
 
 void GeminiLiveClient::sendAudioStreamEnd()
 {
-    if (m_setup.activityDetectionMode == GeminiLiveActivityDetectionMode::ServerAutomatic)
-        sendRealtimeInput("audioStreamEnd", true);
+    if (!managesActivity()) sendRealtimeInput("audioStreamEnd", true);
 }
 
 void GeminiLiveClient::sendVideoFrame(const QByteArray& jpeg)
@@ -155,8 +158,19 @@ void GeminiLiveClient::sendVideoFrame(const QByteArray& jpeg)
 
 void GeminiLiveClient::sendText(const QString& text)
 {
-    const QString trimmed = text.trimmed();
-    if (!trimmed.isEmpty()) sendRealtimeInput("text", toJson(trimmed));
+    QString input = text.trimmed();
+    if (input.isEmpty()) return;
+    if (m_isActivityOpen) return sendRealtimeInput("text", toJson(input));
+    if (isScreenContext(input)) {
+        m_screenContext = input;
+        return;
+    }
+    if (!m_screenContext.isEmpty())
+        input = std::exchange(m_screenContext, QString()) + "\n\n" + input;
+    // Where the model doesn't find out by itself when the user acts, it answers only activities.
+    sendActivityStart();
+    sendRealtimeInput("text", toJson(input));
+    sendActivityEnd();
 }
 
 void GeminiLiveClient::sendRealtimeInput(const char* kind, Json value)
@@ -249,7 +263,7 @@ void GeminiLiveClient::handleToolCall(const Json& toolCall)
         if (const auto id = textValue(call, {"id"}); id && !id->isEmpty())
             entry["id"] = toJson(*id);
         if (const Json scheduling = schedulingOf(tool, response);
-            scheduling.is_string() && !waitsForTools(m_setup.modelName))
+            scheduling.is_string() && !GeminiLiveModel::named(m_setup.modelName).waitsForTools)
             entry["scheduling"] = scheduling;
         responses.push_back(entry);
     }

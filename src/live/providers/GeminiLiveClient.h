@@ -24,6 +24,7 @@ public:
     void sendActivityStart() override;
     void sendActivityEnd() override;
     void sendAudioStreamEnd() override;
+    void sendVoiceStopped(std::chrono::milliseconds) override { } // the provider keeps count
     void sendVideoFrame(const QByteArray& jpeg) override;
     void sendText(const QString& text) override;
 
@@ -36,6 +37,10 @@ private:
     void handleServerContent(const Json& content);
     void handleToolCall(const Json& toolCall);
 
+    bool managesActivity() const
+    {
+        return m_setup.activityDetectionMode == GeminiLiveActivityDetectionMode::ClientManaged;
+    }
     void sendRealtimeInput(const char* kind, Json value);
     // Dropped before the setup is confirmed.
     void sendClientPayload(const QByteArray& kind, const Json& payload);
@@ -43,5 +48,7 @@ private:
     GeminiLiveTokenProvider& m_tokenProvider;
     const Settings& m_settings;
     RecentToolCalls m_recentToolCalls;
+    bool m_isActivityOpen = false;
+    QString m_screenContext; // goes with the next text, or the model might answer it alone
     std::optional<int> m_resumedPayloadCount; // of a resumed connection, up to the last one logged
 };

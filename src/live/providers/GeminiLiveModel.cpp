@@ -1,12 +1,16 @@
 #include "GeminiLiveModel.h"
 
-bool offersGoogleSearch(const QString& modelName)
-{
-    return modelName.startsWith("gemini-3.1-flash-live")
-        || modelName.startsWith("gemini-2.5-flash-live");
-}
+#include <algorithm>
+#include <iterator>
 
-bool waitsForTools(const QString& modelName)
+const GeminiLiveModel& GeminiLiveModel::named(const QString& modelName)
 {
-    return modelName.startsWith("gemini-3.1-flash-live");
+    static constexpr GeminiLiveModel models[] = {
+        {"gemini-3.8-live", Thinking::Unset, true, true},
+        {"gemini-3.1-flash-live", Thinking::Level, true, true},
+        {"gemini-2.5-flash-live", Thinking::Budget, true, false},
+        {"", Thinking::Budget, false, false}, // any other
+    };
+    return *std::ranges::find_if(models,
+        [&](const GeminiLiveModel& model) { return modelName.startsWith(model.namePrefix); });
 }

@@ -2,9 +2,14 @@
 
 #include <QString>
 
-// What the Gemini models can do, by their names.
+// What a Gemini model can do.
+struct GeminiLiveModel {
+    enum class Thinking { Budget, Level, Unset };
 
-// Whether the model can search the web by itself.
-bool offersGoogleSearch(const QString& modelName);
-// Whether the model waits for its tools. It then takes no hint when to speak of their answers.
-bool waitsForTools(const QString& modelName);
+    const char* namePrefix;
+    Thinking thinking; // how its setup says how much it thinks; Unset where it refuses to be told
+    bool offersGoogleSearch; // whether it can search the web by itself
+    bool waitsForTools; // it then takes no hint when to speak of their answers
+
+    static const GeminiLiveModel& named(const QString& modelName);
+};

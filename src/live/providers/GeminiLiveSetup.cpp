@@ -32,16 +32,23 @@ Json generationConfig(
 {
     const QString voice = environmentText(environment, "GEMINI_LIVE_VOICE_NAME")
                               .value_or(preferredVoiceName(settings));
-    const Json thinking = waitsForTools(modelName)
-        ? Json{{"thinkingLevel", toJson(thinkingLevel(environment))}}
-        : Json{{"thinkingBudget", thinkingBudget(environment)}};
-    return {{"responseModalities", Json::array({"AUDIO"})},
+    Json config{{"responseModalities", Json::array({"AUDIO"})},
         {"mediaResolution",
             toJson(GeminiLiveScreenQualityConfiguration::fromEnvironment(environment)
                     .mediaResolution)},
         {"speechConfig",
-            {{"voiceConfig", {{"prebuiltVoiceConfig", {{"voiceName", toJson(voice)}}}}}}},
-        {"thinkingConfig", thinking}};
+            {{"voiceConfig", {{"prebuiltVoiceConfig", {{"voiceName", toJson(voice)}}}}}}}};
+    switch (GeminiLiveModel::named(modelName).thinking) {
+    case GeminiLiveModel::Thinking::Budget:
+        config["thinkingConfig"] = {{"thinkingBudget", thinkingBudget(environment)}};
+        break;
+    case GeminiLiveModel::Thinking::Level:
+        config["thinkingConfig"] = {{"thinkingLevel", toJson(thinkingLevel(environment))}};
+        break;
+    case GeminiLiveModel::Thinking::Unset:
+        break;
+    }
+    return config;
 }
 
 Json realtimeInputConfig(GeminiLiveActivityDetectionMode mode)
@@ -73,10 +80,11 @@ void setPreferredVoiceName(const QString& name, Settings& settings)
 Json geminiLiveSetup(const QuillfernLiveClientSetup& setup, const QString& resumptionHandle,
     const Settings& settings, const QProcessEnvironment& environment)
 {
+    const GeminiLiveModel& model = GeminiLiveModel::named(setup.modelName);
     const Json instruction{{"text", toJson(systemInstructionText(setup))}};
-    Json tools = Json::array(
-        {{{"functionDeclarations", functionDeclarations(!waitsForTools(setup.modelName))}}});
-    if (offersGoogleSearch(setup.modelName)) tools.push_back({{"googleSearch", Json::object()}});
+    Json tools =
+        Json::array({{{"functionDeclarations", functionDeclarations(!model.waitsForTools)}}});
+    if (model.offersGoogleSearch) tools.push_back({{"googleSearch", Json::object()}});
     Json resumption = Json::object();
     if (!resumptionHandle.isEmpty()) resumption["handle"] = toJson(resumptionHandle);
     return {{"setup",

@@ -194,7 +194,7 @@ QString systemInstructionText(const QuillfernLiveClientSetup& setup)
     if (setup.activityDetectionMode == GeminiLiveActivityDetectionMode::ServerAutomatic)
         text += handsFreeTurnTaking;
     text += railsOf(setup.workflowID);
-    if (offersGoogleSearch(setup.modelName)) text += searchFirst;
+    if (GeminiLiveModel::named(setup.modelName).offersGoogleSearch) text += searchFirst;
     text += endOfSessionSupplement;
     text += toolUse;
     const QString context = setup.sessionContextText.trimmed();

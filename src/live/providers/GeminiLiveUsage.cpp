@@ -74,15 +74,18 @@ std::optional<GeminiLiveUsageSnapshot> usageSnapshot(const Json& message)
     if (!usage) return std::nullopt;
     GeminiLiveUsageSnapshot snapshot{.promptTokenCount = countOf(*usage, {"promptTokenCount"}),
         .cachedContentTokenCount = countOf(*usage, {"cachedContentTokenCount"}),
-        .candidatesTokenCount = countOf(*usage, {"candidatesTokenCount"}),
+        .candidatesTokenCount = countOf(*usage, {"responseTokenCount", "candidatesTokenCount"}),
         .toolUsePromptTokenCount = countOf(*usage, {"toolUsePromptTokenCount"}),
         .thoughtsTokenCount = countOf(*usage, {"thoughtsTokenCount"}),
         .totalTokenCount = countOf(*usage, {"totalTokenCount"})};
     snapshot.promptTokens = tokenCounts(*usage, "promptTokensDetails", snapshot.promptTokenCount);
     snapshot.cachedContentTokens =
         tokenCounts(*usage, "cacheTokensDetails", snapshot.cachedContentTokenCount);
-    snapshot.candidatesTokens =
-        tokenCounts(*usage, "candidatesTokensDetails", snapshot.candidatesTokenCount);
+    // Live sessions name them after the response, single requests after the candidates.
+    const char* const answerDetails = usage->contains("responseTokensDetails")
+        ? "responseTokensDetails"
+        : "candidatesTokensDetails";
+    snapshot.candidatesTokens = tokenCounts(*usage, answerDetails, snapshot.candidatesTokenCount);
     snapshot.toolUsePromptTokens =
         tokenCounts(*usage, "toolUsePromptTokensDetails", snapshot.toolUsePromptTokenCount);
     countSearchQueries(message, snapshot);

@@ -23,7 +23,7 @@ Task<HttpReply> LiveService::post(QString path, Json body, std::stop_token stop)
 LiveServiceRefusal LiveServiceRefusal::of(const HttpReply& reply)
 {
     try {
-        return fromJson<LiveServiceRefusal>(parseJson(reply.body));
+        return fromJson<LiveServiceRefusal>(refusalBody(reply));
     } catch (const JsonError&) {
         return {};
     }

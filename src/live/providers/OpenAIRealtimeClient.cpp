@@ -7,7 +7,15 @@
 #include "base/JsonText.h"
 #include "base/Localized.h"
 
+#include <ranges>
+
+using namespace std::chrono_literals;
+
 namespace {
+
+// Marks what may come too late, when the answer that it concerns is already over.
+constexpr auto lateEventID = "stop-answer";
+constexpr int bytesPerMillisecond = 24 * 2;
 
 bool isFunctionCall(const Json& item) { return textValue(item, {"type"}) == "function_call"; }
 
@@ -19,6 +27,8 @@ void OpenAIRealtimeClient::disconnect()
     m_webSearches.clear();
     m_latency.reset();
     m_hasPendingInputAudio = m_isResponseActive = m_isResponseWanted = false;
+    m_spokenItems.clear();
+    m_truncation = std::nullopt;
 }
 
 Task<WebSocket::Request> OpenAIRealtimeClient::authorize(QString, std::stop_token stop)
@@ -51,7 +61,8 @@ void OpenAIRealtimeClient::sendAudio(const QByteArray& pcm16)
 void OpenAIRealtimeClient::sendActivityStart()
 {
     if (m_setup.activityDetectionMode != GeminiLiveActivityDetectionMode::ClientManaged) return;
-    m_hasPendingInputAudio = false;
+    m_hasPendingInputAudio = m_isResponseWanted = false;
+    if (m_isResponseActive) send({{"type", "response.cancel"}, {"event_id", lateEventID}});
     send({{"type", "input_audio_buffer.clear"}});
 }
 
@@ -70,6 +81,28 @@ void OpenAIRealtimeClient::sendAudioStreamEnd()
         m_hasPendingInputAudio = false;
 }
 
+// The provider takes an answer for heard to its end unless it is told.
+void OpenAIRealtimeClient::sendVoiceStopped(std::chrono::milliseconds unheard)
+{
+    if (!m_spokenItems.empty()) m_stoppedItemID = m_spokenItems.back().id;
+    for (const SpokenItem& item : std::exchange(m_spokenItems, {}) | std::views::reverse) {
+        if (item.isComplete && unheard <= 0ms) return;
+        const std::chrono::milliseconds length(item.bytes / bytesPerMillisecond);
+        if (unheard >= length) { // nothing of it was heard, which can't be told
+            unheard -= length;
+            continue;
+        }
+        const Json truncation{{"type", "conversation.item.truncate"}, {"event_id", lateEventID},
+            {"item_id", toJson(item.id)}, {"content_index", 0},
+            {"audio_end_ms", (length - unheard).count()}};
+        if (item.isComplete)
+            send(truncation);
+        else
+            m_truncation = truncation;
+        return;
+    }
+}
+
 void OpenAIRealtimeClient::sendVideoFrame(const QByteArray& jpeg)
 {
     if (!jpeg.isEmpty()) m_latestFrame = jpeg;
@@ -79,9 +112,8 @@ void OpenAIRealtimeClient::sendText(const QString& text)
 {
     const QString trimmed = text.trimmed();
     if (trimmed.isEmpty()) return;
-    const bool isScreenContext = trimmed.startsWith("[quillfern current screen context]");
-    sendUserItem(trimmed, isScreenContext);
-    if (isScreenContext) return;
+    sendUserItem(trimmed, isScreenContext(trimmed));
+    if (isScreenContext(trimmed)) return;
     m_latency.beginTurn();
     requestResponse();
 }
@@ -120,6 +152,7 @@ void OpenAIRealtimeClient::handleServerMessage(const Json& event)
         confirmSetup();
     } else if (type == "error") {
         const Json* error = objectValue(event, {"error"});
+        if (error && textValue(*error, {"event_id"}) == lateEventID) return;
         // Two requests crossed, or the service had begun by itself. Ours is made up for afterwards.
         if (error && textValue(*error, {"code"}) == "conversation_already_has_active_response") {
             m_isResponseActive = m_isResponseWanted = true;
@@ -162,21 +195,46 @@ void OpenAIRealtimeClient::handleOutputAudioDelta(const Json& event)
 {
     const auto audio = decodedData(event, "delta");
     if (!audio) return;
+    noteSpeech(event, *audio);
     tell().onModelProgress(GeminiLiveModelProgressKind::ModelTurn);
     tellMetric(m_latency.firstAudioDelta());
     tell().onAudioData(*audio);
 }
 
+void OpenAIRealtimeClient::noteSpeech(const Json& event, const QByteArray& audio)
+{
+    const QString id = textValue(event, {"item_id"}).value_or(QString());
+    if (id.isEmpty() || id == m_stoppedItemID) return;
+    if (m_spokenItems.empty() || m_spokenItems.back().id != id) m_spokenItems.push_back({id});
+    m_spokenItems.back().bytes += audio.size();
+}
+
 void OpenAIRealtimeClient::handleResponseDone(const Json& event)
 {
     m_isResponseActive = false;
+    for (SpokenItem& item : m_spokenItems) item.isComplete = true;
+    if (const auto truncation = std::exchange(m_truncation, std::nullopt)) send(*truncation);
     Json items = Json::array();
-    if (const Json* response = objectValue(event, {"response"}))
+    if (const Json* response = objectValue(event, {"response"})) {
+        if (textValue(*response, {"status"}) == "failed") return handleFailedResponse(*response);
         items = objectList(*response, "output");
+    }
     handleFunctionCalls(items);
     if (m_isResponseWanted) requestResponse();
     // After its tools have answered, the model goes on in another response.
     if (std::ranges::none_of(items, isFunctionCall)) tell().onModelTurnComplete();
+}
+
+void OpenAIRealtimeClient::handleFailedResponse(const Json& response)
+{
+    const Json* details = objectValue(response, {"status_details"});
+    const Json* error = details ? objectValue(*details, {"error"}) : nullptr;
+    std::optional<QString> reason;
+    if (error) reason = nonEmptyText(*error, {"message"});
+    if (error && !reason) reason = nonEmptyText(*error, {"code"});
+    if (m_isResponseWanted) requestResponse();
+    tell().onModelTurnComplete();
+    tell().onAnswerFailed(reason.value_or(localized("OpenAI Realtime returned an error.")));
 }
 
 void OpenAIRealtimeClient::handleFunctionCalls(const Json& items)

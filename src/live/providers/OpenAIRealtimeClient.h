@@ -29,6 +29,7 @@ public:
     void sendActivityStart() override;
     void sendActivityEnd() override;
     void sendAudioStreamEnd() override;
+    void sendVoiceStopped(std::chrono::milliseconds unheard) override;
     // Only the latest frame is kept, and sent when it can help the model.
     void sendVideoFrame(const QByteArray& jpeg) override;
     void sendText(const QString& text) override;
@@ -41,10 +42,12 @@ private:
     void handleServerMessage(const Json& event) override;
     void handleOutputAudioDelta(const Json& event);
     void handleResponseDone(const Json& event);
+    void handleFailedResponse(const Json& response);
     void handleFunctionCalls(const Json& items);
     void searchWeb(const QString& callID, const Json& arguments);
     Task<Json> performWebSearch(Json arguments, std::stop_token stop);
 
+    void noteSpeech(const Json& event, const QByteArray& audio);
     void sendUserItem(const QString& text, bool withScreen);
     void sendFunctionCallOutput(const QString& callID, const Json& output);
     // At once, or after the response that is still being made: the provider takes one at a time.
@@ -60,5 +63,14 @@ private:
     bool m_hasPendingInputAudio = false;
     bool m_isResponseActive = false;
     bool m_isResponseWanted = false;
+    // The sound that has come of each answer, oldest first
+    struct SpokenItem {
+        QString id;
+        qsizetype bytes = 0;
+        bool isComplete = false;
+    };
+    std::vector<SpokenItem> m_spokenItems;
+    QString m_stoppedItemID; // the rest of it is never played
+    std::optional<Json> m_truncation; // waits for the end of the response that it shortens
     std::list<TaskSlot> m_webSearches;
 };

@@ -30,6 +30,8 @@ public:
     virtual void onOutputTranscript(const QString& /*piece*/) { }
     virtual void onInterrupted() { } // the user spoke over the model: stop the playback
     virtual void onError(const QuillfernLiveClientError&) { }
+    // The provider gave no answer, and says why. The connection goes on.
+    virtual void onAnswerFailed(const QString& /*reason*/) { }
     virtual void onGoAway(std::optional<double> /*secondsLeft*/) { }
     virtual void onSessionResumptionHandle(const QString&) { }
 
@@ -82,6 +84,8 @@ public:
     virtual void sendActivityStart() = 0;
     virtual void sendActivityEnd() = 0;
     virtual void sendAudioStreamEnd() = 0;
+    // The model's voice was stopped, and so much of what had come was never heard.
+    virtual void sendVoiceStopped(std::chrono::milliseconds unheard) = 0;
     virtual void sendVideoFrame(const QByteArray& jpeg) = 0;
     virtual void sendText(const QString& text) = 0;
 

@@ -26,6 +26,12 @@ protected:
     virtual void handleServerMessage(const Json& message) = 0; // always an object
     virtual QString socketCloseMessage(const WebSocket::End& end) = 0;
 
+    // Whether a text only tells what the user works in, so that the next one is understood.
+    static bool isScreenContext(const QString& text)
+    {
+        return text.startsWith("[quillfern current screen context]");
+    }
+
     bool isSetupConfirmed() const { return m_connection && m_connection->isConfirmed; }
     void confirmSetup();
     // Ends a wait for the confirmation, too.

@@ -51,7 +51,12 @@ private:
     void onError(const QuillfernLiveClientError& error) override
     {
         m_opening.cancelStarterNudge();
+        m_conversation.loseConnection();
         m_reconnect.connectionLost(error);
+    }
+    void onAnswerFailed(const QString& reason) override
+    {
+        m_conversation.handleAnswerFailure(reason);
     }
     void onGoAway(std::optional<double> secondsLeft) override
     {

@@ -13,6 +13,7 @@ namespace {
 
 constexpr auto thinkingIndicatorDelay = 800ms;
 constexpr auto thinkingTimeLimit = 90s;
+constexpr qsizetype longestKeptSpeech = 6000; // pieces of 20 ms
 
 }
 
@@ -40,6 +41,7 @@ void LiveConversation::beginConnection(QuillfernLiveClient* client)
 void LiveConversation::end()
 {
     beginConnection(nullptr);
+    m_keptSpeech = std::nullopt;
     m_voice.reset();
 }
 
@@ -47,6 +49,15 @@ void LiveConversation::forgetTalk()
 {
     m_transcripts.reset();
     m_isWorthKeeping = false;
+}
+
+void LiveConversation::setPhase(Phase phase)
+{
+    // The next answer is under way: why the last one failed is past.
+    const auto& notice = m_state.lastNotice();
+    if (notice && notice->isForSession && phase != Phase::Listening)
+        m_state.showMessage(std::nullopt);
+    m_state.interactionPhase.set(phase);
 }
 
 void LiveConversation::userActed()
@@ -106,6 +117,11 @@ void LiveConversation::setHandsFreePaused(bool isPaused)
 
 void LiveConversation::onAudioActivityStart()
 {
+    if (mustKeepSpeech()) {
+        if (!m_keptSpeech) m_keptSpeech = KeptSpeech{};
+        m_keptSpeech->hasEnded = false;
+        return;
+    }
     if (!m_state.isConnected() || !isPushToTalk()) return;
     m_state.isUserSpeechActive.set(true);
     m_turn.client->sendActivityStart();
@@ -116,6 +132,11 @@ void LiveConversation::onAudioActivityStart()
 
 void LiveConversation::onAudioData(const QByteArray& pcm16)
 {
+    if (mustKeepSpeech()) {
+        if (!m_keptSpeech) m_keptSpeech = KeptSpeech{}; // it began before the connection was lost
+        if (m_keptSpeech->pieces.size() < longestKeptSpeech) m_keptSpeech->pieces += pcm16;
+        return;
+    }
     if (!m_state.isConnected() || m_state.isLivePaused()) return;
     if (isPushToTalk() && !m_turn.hasSentActivityStart) return; // began on another connection
     m_turn.client->sendAudio(pcm16);
@@ -124,11 +145,25 @@ void LiveConversation::onAudioData(const QByteArray& pcm16)
 
 void LiveConversation::onAudioActivityEnd()
 {
+    if (mustKeepSpeech()) {
+        m_state.isUserSpeechActive.set(false);
+        if (m_keptSpeech) m_keptSpeech->hasEnded = true;
+        return;
+    }
     if (!m_state.isConnected() || !isPushToTalk()) return;
     m_state.isUserSpeechActive.set(false);
     if (!std::exchange(m_turn.hasSentActivityStart, false)) return;
     m_turn.client->sendActivityEnd();
     m_thinkingIndicator.schedule(thinkingIndicatorDelay);
+}
+
+void LiveConversation::sendKeptSpeech()
+{
+    const auto speech = std::exchange(m_keptSpeech, std::nullopt);
+    if (!speech || speech->pieces.isEmpty() || !isPushToTalk()) return;
+    onAudioActivityStart();
+    for (const QByteArray& piece : speech->pieces) onAudioData(piece);
+    if (speech->hasEnded) onAudioActivityEnd();
 }
 
 void LiveConversation::onAudioStreamEnd()
@@ -144,7 +179,7 @@ void LiveConversation::onAudioSuppressed(double level, double seconds)
     if (m_voice.isInterruptedBy(level, seconds)) interruptModelOutputLocally();
 }
 
-// The provider isn't told: it goes on, and the rest of its answer is dropped.
+// The provider may go on: the rest of its answer is dropped.
 void LiveConversation::interruptModelOutputLocally()
 {
     if (!m_voice.isAudible() && m_state.interactionPhase() != Phase::Speaking) return;
@@ -304,8 +339,13 @@ void LiveConversation::handleModelProgress(GeminiLiveModelProgressKind kind)
 
 bool LiveConversation::handleInterruption()
 {
-    m_voice.stop();
+    dropVoice();
     return handleModelTurnComplete();
+}
+
+void LiveConversation::handleAnswerFailure(const QString& reason)
+{
+    m_state.showMessage(reason, true);
 }
 
 bool LiveConversation::handleModelTurnComplete()
@@ -348,9 +388,16 @@ void LiveConversation::returnToListeningAfterNonSpokenOutput()
 
 // Playback
 
+void LiveConversation::dropVoice()
+{
+    const auto unheard = m_voice.rest();
+    m_voice.stop();
+    if (m_turn.client) m_turn.client->sendVoiceStopped(unheard);
+}
+
 void LiveConversation::stopVoice()
 {
-    m_voice.stop();
+    dropVoice();
     cancelThinkingTimers();
     m_turn.isSearchExpected = false;
 }

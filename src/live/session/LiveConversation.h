@@ -26,10 +26,14 @@ public:
 
     // A new connection starts with no turn running and nothing suppressed.
     void beginConnection(QuillfernLiveClient* client);
+    // Until the next one, what is said with the talk key is kept.
+    void loseConnection() { m_turn.isLost = true; }
+    // To the new connection.
+    void sendKeptSpeech();
     // Ends the talk and everything that waits.
     void end();
 
-    void setPhase(GeminiLiveInteractionPhase phase) { m_state.interactionPhase.set(phase); }
+    void setPhase(GeminiLiveInteractionPhase phase);
 
     // What the user does with the microphone
     void setMicrophoneMuted(bool isMuted);
@@ -62,6 +66,7 @@ public:
     void handleInputTranscript(const QString& text);
     void handleOutputTranscript(const QString& text);
     void handleModelProgress(GeminiLiveModelProgressKind kind);
+    void handleAnswerFailure(const QString& reason);
     // These two are false while paused, and while the answer that was asked for is still to come.
     bool handleInterruption();
     bool handleModelTurnComplete();
@@ -79,6 +84,7 @@ private:
     // What dies with a connection
     struct Turn {
         QuillfernLiveClient* client = nullptr;
+        bool isLost = false;
         bool hasSentActivityStart = false; // push-to-talk
         bool isRunning = false; // the model has shown that it works on an answer
         bool isOutputActive = false; // and has begun to speak
@@ -92,9 +98,19 @@ private:
     {
         return m_state.listeningMode() == GeminiLiveListeningMode::PushToTalk;
     }
+    // Of one press of the talk key, or of several.
+    struct KeptSpeech {
+        QByteArrayList pieces;
+        bool hasEnded = false;
+    };
+    bool mustKeepSpeech() const
+    {
+        return isPushToTalk() && m_state.isActive() && (!m_turn.client || m_turn.isLost);
+    }
     void interruptModelOutputLocally();
     void startUserTurnListening();
     void cutOffRunningAnswer();
+    void dropVoice();
     void stopVoice();
     void cancelThinkingTimers();
     bool awaitsRequestedAnswerAfterTurn();
@@ -110,6 +126,7 @@ private:
     bool m_isWorthKeeping = false;
     LiveTranscripts m_transcripts;
     Turn m_turn;
+    std::optional<KeptSpeech> m_keptSpeech;
     DelayedAction m_thinkingIndicator;
     DelayedAction m_thinkingTimeout;
 };

@@ -182,10 +182,12 @@ void LiveSessionManager::beginLiveConnection()
     m_conversation.beginConnection(&m_connection->client());
     m_conversation.setPhase(Phase::Listening);
     setStatus(Status::Connected);
-    setMicrophoneMuted(
-        m_state.isLivePaused() || m_state.listeningMode() == GeminiLiveListeningMode::PushToTalk);
+    setMicrophoneMuted(m_state.isLivePaused()
+        || (m_state.listeningMode() == GeminiLiveListeningMode::PushToTalk
+            && m_state.isMicrophoneMuted())); // else the talk key is still held
     m_screen.requestFrame();
     m_connection->goLive(m_events);
+    if (m_connection) m_conversation.sendKeptSpeech();
 }
 
 // Leaves no connection behind when it fails.

@@ -11,6 +11,7 @@
 
 struct GeminiLiveSessionNotice {
     QString messageText;
+    bool isForSession = false; // to be read while the session runs, not only after it
     bool operator==(const GeminiLiveSessionNotice&) const = default;
 };
 
@@ -78,10 +79,11 @@ struct LiveSessionState {
     }
     bool isConnected() const { return status() == GeminiLiveSessionStatus::Connected; }
 
-    void showMessage(const std::optional<QString>& message)
+    void showMessage(const std::optional<QString>& message, bool isForSession = false)
     {
         lastErrorMessage.setSilently(message);
-        lastNotice.set(message ? std::optional(GeminiLiveSessionNotice{*message}) : std::nullopt);
+        lastNotice.set(message ? std::optional(GeminiLiveSessionNotice{*message, isForSession})
+                               : std::nullopt);
         lastErrorMessage.announce();
     }
 };

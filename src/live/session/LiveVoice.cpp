@@ -22,6 +22,11 @@ LiveVoice::LiveVoice(
 {
 }
 
+std::chrono::milliseconds LiveVoice::rest() const
+{
+    return std::chrono::milliseconds(std::max<qint64>(0, m_clock.now().msecsTo(m_queuedEnd)));
+}
+
 void LiveVoice::play(const QByteArray& pcm16)
 {
     m_echo.cancel();
@@ -102,8 +107,7 @@ void LiveVoice::updateMicrophoneSuppression()
 // Providers send faster than the voice speaks, so the end of what is queued counts.
 void LiveVoice::watch()
 {
-    const std::chrono::milliseconds rest(m_clock.now().msecsTo(m_queuedEnd));
-    m_watchdog.schedule(std::max<std::chrono::milliseconds>(reportTime, rest + 500ms));
+    m_watchdog.schedule(std::max<std::chrono::milliseconds>(reportTime, rest() + 500ms));
 }
 
 // The end of the sound was never reported.

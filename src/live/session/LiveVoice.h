@@ -16,6 +16,9 @@ public:
     bool isPlaying() const { return m_isPlaying; }
     bool isAudible() const { return m_isPlaying || m_echo.isPending(); }
 
+    // How much of what it was given is still to be played.
+    std::chrono::milliseconds rest() const;
+
     void play(const QByteArray& pcm16);
     // Drops what is queued, too.
     void stop();

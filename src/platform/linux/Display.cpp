@@ -23,13 +23,14 @@ static bool isWaylandSession(xcb_connection_t* connection)
     return false;
 }
 
-QString displayProblem()
+std::optional<DisplayProblem> displayProblem()
 {
     const XcbConnection connection = openXcbConnection();
     if (xcb_connection_has_error(connection.get()))
-        return "There is no X11 display. Start it from a graphical X11 session.";
+        return DisplayProblem{"There is no X11 display. Start it from a graphical X11 session."};
     if (isWaylandSession(connection.get()))
-        return "This is a Wayland session, in which the screen can't be shared. Log in to an X11 "
-               "(Xorg) session.";
-    return {};
+        return DisplayProblem{"This is a Wayland session, in which the screen can't be shared. Log "
+                              "in to an X11 (Xorg) session.",
+            true};
+    return std::nullopt;
 }

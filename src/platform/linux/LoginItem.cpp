@@ -29,9 +29,9 @@ QString LoginItem::registerItem() const
     QDir().mkpath(QFileInfo(m_path).path());
     QSaveFile file(m_path);
     if (file.open(QIODevice::WriteOnly)) {
-        file.write(QString("[Desktop Entry]\nType=Application\nName=%1\nExec=%2\n"
+        file.write(QString("[Desktop Entry]\nType=Application\nName=%1\nExec=%2 %3\n"
                            "X-GNOME-Autostart-enabled=true\n")
-                .arg(m_name, execArgument(m_executable))
+                .arg(m_name, execArgument(m_executable), argument)
                 .toUtf8());
         if (file.commit()) return {};
     }

@@ -87,6 +87,78 @@ TEST(AdaptiveBarCardsTest, LaterPlansUpdateTheirOwnCardOnly)
     EXPECT_TRUE(state.plan.planTasks.empty());
 }
 
+TEST(AdaptiveBarCardsTest, OnlyAnotherPlanOpensTheMinimizedBar)
+{
+    AdaptiveBarState state = barWithPlan();
+    minimize(state);
+    const auto next = planOf(tasks({TaskStatus::Done, TaskStatus::Done, TaskStatus::Active}));
+    applyTodoPlanDirective(state, next);
+    EXPECT_EQ(state.content.mode, Mode::Minimized);
+    EXPECT_EQ(minimizedText(state), "Task 3");
+    applyGuideDirective(state, guideCard("Card"));
+    minimize(state);
+    EXPECT_EQ(minimizedText(state), "Card");
+    applyTodoPlanDirective(state, planOf(tasks({TaskStatus::Done, TaskStatus::Active})));
+    EXPECT_EQ(minimizedText(state), "Task 2");
+    EXPECT_EQ(state.content.mode, Mode::Minimized);
+    applyGuideDirective(state, {.shouldHidePanel = true});
+    minimize(state);
+    applyTodoPlanDirective(state, planOf({{.id = "1", .labelText = "Sow"}}));
+    EXPECT_EQ(state.content.mode, Mode::RichCard);
+}
+
+TEST(AdaptiveBarCardsTest, OnlyWhatHasChangedInAPlanIsNews)
+{
+    AdaptiveBarState state = barWithPlan();
+    applyGuideDirective(state, guideCard("Card"));
+    selectSurfaceByUser(state, Tab::Now);
+    const GeminiLiveTodoPlan same{
+        .titleText = *state.plan.planTitle, .tasks = state.plan.planTasks};
+    applyTodoPlanDirective(state, {.plan = same});
+    updateLiveTranscriptEntries(state, {{.id = 1, .text = "Why?"}});
+    EXPECT_TRUE(state.content.unreadSurfaceTabs.empty());
+    applyTodoPlanDirective(state, planOf(tasks({TaskStatus::Done, TaskStatus::Done})));
+    EXPECT_EQ(state.content.unreadSurfaceTabs, std::set{Tab::Plan});
+}
+
+TEST(AdaptiveBarCardsTest, AnAnswerStandsBelowTheCardUntilTheNextOne)
+{
+    using enum GeminiLiveTranscriptSpeaker;
+    AdaptiveBarState state = connectedBar();
+    const auto below = [&state] {
+        QStringList texts;
+        for (const auto& entry : exchangeBelowCard(state)) texts += entry.text;
+        return texts.join(' ');
+    };
+    std::vector<GeminiLiveTranscriptEntry> said{{1, User, "How?"}};
+    updateLiveTranscriptEntries(state, said);
+    applyGuideDirective(state, guideCard("Card"));
+    said.push_back({2, Gemini, "So."});
+    updateLiveTranscriptEntries(state, said);
+    EXPECT_EQ(below(), "") << "the card is the answer";
+    said.insert(said.end(), {{3, User, "Why?"}, {4, Gemini, "Well."}, {5, Gemini, "Because."}});
+    updateLiveTranscriptEntries(state, said);
+    EXPECT_EQ(below(), "Why? Because.");
+    state.content.inFlightTranscriptEntryID = 5;
+    EXPECT_EQ(below(), "Why? Well.");
+    applyGuideDirective(state, guideCard("Next"));
+    EXPECT_EQ(below(), "");
+}
+
+TEST(AdaptiveBarCardsTest, AnAnswerThatThePlanHidesGivesTheTranscriptALeaf)
+{
+    AdaptiveBarState state = barWithPlan();
+    std::vector<GeminiLiveTranscriptEntry> said{{1, GeminiLiveTranscriptSpeaker::User, "Why?"}};
+    updateLiveTranscriptEntries(state, said);
+    EXPECT_TRUE(state.content.unreadSurfaceTabs.empty());
+    said.push_back({2, GeminiLiveTranscriptSpeaker::Gemini, "Because."});
+    updateLiveTranscriptEntries(state, said);
+    EXPECT_EQ(state.content.unreadSurfaceTabs, std::set{Tab::Transcript});
+    selectSurfaceByUser(state, Tab::Transcript);
+    updateLiveTranscriptEntries(state, said);
+    EXPECT_TRUE(state.content.unreadSurfaceTabs.empty());
+}
+
 TEST(AdaptiveBarCardsTest, HidingThePlanTakesItsCardAway)
 {
     AdaptiveBarState state = barWithPlan();

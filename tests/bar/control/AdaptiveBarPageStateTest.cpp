@@ -98,6 +98,11 @@ TEST(AdaptiveBarPageStateTest, TheStripNamesTabsAndStatus)
     EXPECT_EQ(menu["statusText"], "Live session active");
     applyInteractionPhase(state, Phase::Speaking);
     EXPECT_EQ(adaptiveBarMenuPageState(state)["statusText"], "Speaking");
+    state.liveControl.liveSessionNotice = {{"Reconnecting"}};
+    EXPECT_EQ(adaptiveBarMenuPageState(state)["statusText"], "Speaking");
+    state.liveControl.liveSessionNotice = {{"No credit", true}};
+    EXPECT_EQ(adaptiveBarMenuPageState(state)["statusText"], "No credit");
+    EXPECT_EQ(minimizedText(state), "No credit");
     state.liveControl = {};
     EXPECT_EQ(adaptiveBarMenuPageState(state)["statusText"], "Off");
 }

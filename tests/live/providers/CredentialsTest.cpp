@@ -60,6 +60,8 @@ TEST_F(CredentialsTest, TellWhyTheServiceRefuses)
              {500, "Boom", " failed (500): Boom | 500 -", ""},
              {500, R"({"error":{},"code":"c"})",
                  R"( failed (500): {"error":{},"code":"c"} | 500 -)", ""},
+             {401, R"({"error":{"code":401,"message":"API key not valid."}})",
+                 " failed (401): API key not valid. | 401 -", ""},
              {500, "\xff", " failed (500): Unknown token error | 500 -", ""},
              {300, "", " failed (300):  | 300 -", ""}, {200, "{}", unreadable, ""},
              {200, R"({"name":"","value":""})",

@@ -56,16 +56,49 @@ TEST_F(GeminiLiveClientTest, SendsEachInputAsAMessageOfItsOwn)
         Json::parse(R"({"realtimeInput":{"video":{"data":"anBlZw==","mimeType":"image/jpeg"}}})");
     const Json text = Json::parse(R"({"realtimeInput":{"text":"hello"}})");
 
+    const Json start = Json::parse(R"({"realtimeInput":{"activityStart":{}}})");
+    const Json end = Json::parse(R"({"realtimeInput":{"activityEnd":{}}})");
+
     connect(pushToTalk);
     sendAll();
-    EXPECT_EQ(takeSent(),
-        std::vector<Json>({Json::parse(R"({"realtimeInput":{"activityStart":{}}})"), audio,
-            Json::parse(R"({"realtimeInput":{"activityEnd":{}}})"), video, text}));
+    EXPECT_EQ(takeSent(), std::vector<Json>({start, audio, end, video, start, text, end}));
     connect(handsFree);
     sendAll();
     EXPECT_EQ(takeSent(),
         std::vector<Json>(
             {audio, Json::parse(R"({"realtimeInput":{"audioStreamEnd":true}})"), video, text}));
+}
+
+TEST_F(GeminiLiveClientTest, TellsOfTheScreenWithTheTextThatFollowsOrWhileTheUserSpeaks)
+{
+    const QString screen = "[quillfern current screen context]\nEditor";
+    const auto sentInputs = [this] {
+        Events inputs;
+        for (const Json& message : takeSent()) {
+            const auto input = message["realtimeInput"].items().begin();
+            inputs.push_back(
+                input.value().is_string() ? input.value().get<std::string>() : input.key());
+        }
+        return inputs;
+    };
+    const std::string both = screen.toStdString() + "\n\nhello";
+    connect(handsFree);
+    client->sendText(screen);
+    EXPECT_EQ(sentInputs(), Events());
+    client->sendText("hello");
+    client->sendText("again");
+    EXPECT_EQ(sentInputs(), Events({both, "again"}));
+
+    connect(pushToTalk);
+    client->sendText(screen);
+    client->sendText("hello");
+    EXPECT_EQ(sentInputs(), Events({"activityStart", both, "activityEnd"}));
+    client->sendActivityStart();
+    client->sendText(screen);
+    client->sendText("hello");
+    client->sendActivityEnd();
+    EXPECT_EQ(
+        sentInputs(), Events({"activityStart", screen.toStdString(), "hello", "activityEnd"}));
 }
 
 TEST_F(GeminiLiveClientTest, DropsWhatComesBeforeTheConfirmationAndAfterAnError)
@@ -77,7 +110,7 @@ TEST_F(GeminiLiveClientTest, DropsWhatComesBeforeTheConfirmationAndAfterAnError)
     peer.confirmSetup();
     ASSERT_TRUE(waitUntil([&] { return !connecting->outcome.empty(); }));
     client->sendText("first");
-    ASSERT_EQ(takeSent().size(), 2); // with the setup
+    ASSERT_EQ(takeSent().size(), 4); // with the setup and the bounds of the activity
 
     client->setListener(listener);
     hear({{"error", {{"message", "over"}}}});
@@ -157,6 +190,11 @@ TEST(GeminiLiveUsage, SplitsTokensAndCountsSearches)
         .isFinalSnapshot = true};
     EXPECT_EQ(snapshot, expected);
     EXPECT_FALSE(usageSnapshot(Json::parse(R"({"usageMetadata":[]})")));
+
+    const auto live = usageSnapshot(Json::parse(R"({"usageMetadata": {"responseTokenCount": 57,
+        "responseTokensDetails": [{"modality": "AUDIO", "tokenCount": 50}]}})"));
+    EXPECT_EQ(live->candidatesTokenCount, 57);
+    EXPECT_EQ(live->candidatesTokens, (GeminiLiveUsageTokenCounts{.audio = 50, .other = 7}));
 
     const auto senseless = usageSnapshot(Json::parse(R"({"usageMetadata": {"promptTokensDetails": [
         {"modality": "TEXT", "tokenCount": 9223372036854775807},

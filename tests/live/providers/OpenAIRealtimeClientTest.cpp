@@ -147,6 +147,62 @@ TEST_F(OpenAIRealtimeClientTest, RequestThatCrossedARunningResponseIsMadeUpFor)
     EXPECT_EQ(sentTypes(), Events{"response.create"});
 }
 
+TEST_F(OpenAIRealtimeClientTest, TellsHowMuchOfAStoppedAnswerWasHeard)
+{
+    connect(pushToTalk);
+    const auto speak = [this](const char* item, int milliseconds) {
+        hear({{"type", "response.output_audio.delta"}, {"item_id", item},
+            {"delta", QByteArray(milliseconds * 48, 'x').toBase64().toStdString()}});
+    };
+    const auto truncations = [this] {
+        Events all;
+        for (const Json& event : takeSent())
+            if (event["type"] == "conversation.item.truncate")
+                all.push_back(event["item_id"].get<std::string>() + " "
+                    + event["audio_end_ms"].dump() + " " + event["content_index"].dump());
+        return all;
+    };
+    hear(responseCreated);
+    speak("a", 600);
+    speak("a", 400);
+    speak("b", 500);
+    hear(responseDone);
+    client->sendVoiceStopped(700ms); // all of the second, too
+    EXPECT_EQ(truncations(), Events{"a 800 0"});
+    client->sendVoiceStopped(0ms);
+    EXPECT_EQ(truncations(), Events());
+
+    hear(responseCreated);
+    speak("c", 300);
+    client->sendVoiceStopped(300ms); // not a word was heard
+    hear(responseDone);
+    hear(responseCreated);
+    speak("d", 300);
+    client->sendVoiceStopped(100ms);
+    speak("d", 900); // never played
+    EXPECT_EQ(truncations(), Events()); // the answer still grows
+    hear(responseDone);
+    client->sendVoiceStopped(0ms);
+    EXPECT_EQ(truncations(), Events{"d 200 0"});
+}
+
+TEST_F(OpenAIRealtimeClientTest, TalkKeyEndsTheRunningAnswerEvenTooLate)
+{
+    connect(pushToTalk);
+    client->sendActivityStart();
+    EXPECT_EQ(sentTypes(), Events{"input_audio_buffer.clear"});
+    hear(responseCreated);
+    client->sendActivityStart();
+    const auto sent = takeSent();
+    ASSERT_EQ(sent.size(), 2);
+    EXPECT_EQ(sent[0]["type"], "response.cancel");
+    EXPECT_EQ(hear({{"type", "error"},
+                  {"error",
+                      {{"code", "response_cancel_not_active"}, {"event_id", sent[0]["event_id"]},
+                          {"message", "Cancellation failed: no active response found"}}}}),
+        Events());
+}
+
 TEST_F(OpenAIRealtimeClientTest, AnswersCallsOnceAndThenAsksForTheNextResponse)
 {
     connect(pushToTalk);
@@ -216,7 +272,15 @@ TEST_F(OpenAIRealtimeClientTest, HearsWhatTheServerSays)
         {R"({"type":"response.audio.delta","delta":"no base64!"})", {}},
         {R"({"type":"session.updated"})", {}}, {R"({"type":"other"})", {}}, {R"({"type":1})", {}},
         {R"({"type":"response.done","response":{"output":[]}})", {"turn complete"}},
-        {R"({"type":"response.done","response":{"output":[{"type":"function_call"}]}})", {}}};
+        {R"({"type":"response.done","response":{"output":[{"type":"function_call"}]}})", {}},
+        {R"({"type":"response.done","response":{"status":"failed","status_details":{"type":"failed",
+             "error":{"code":"insufficient_quota","message":"You have no credit."}}}})",
+            {"turn complete", "no answer: You have no credit."}},
+        {R"({"type":"response.done","response":{"status":"failed","status_details":{"type":"failed",
+             "error":{"code":"insufficient_quota"}}}})",
+            {"turn complete", "no answer: insufficient_quota"}},
+        {R"({"type":"response.done","response":{"status":"failed"}})",
+            {"turn complete", "no answer: OpenAI Realtime returned an error."}}};
     for (const auto& [event, events] : cases) EXPECT_EQ(hear(Json::parse(event)), events) << event;
 }
 

@@ -17,6 +17,7 @@ public:
     {
         note("error: " + failureText(error));
     }
+    void onAnswerFailed(const QString& reason) override { note("no answer: " + reason); }
     void onGoAway(std::optional<double> seconds) override
     {
         note("go away " + (seconds ? QString::number(*seconds) : "soon"));
@@ -127,16 +128,21 @@ protected:
         return std::exchange(peer.received, {}).front();
     }
 
-    // What the client has sent up to now. A typed text behind it marks the place.
+    // Until both sides have read what the other has sent.
+    void settle()
+    {
+        bool isThrough = false;
+        const auto pong = QObject::connect(
+            peer.sockets.back().get(), &QWebSocket::pong, [&isThrough] { isThrough = true; });
+        peer.sockets.back()->ping();
+        EXPECT_TRUE(waitUntil([&] { return isThrough; }));
+        QObject::disconnect(pong);
+    }
+
+    // What the client has sent up to now.
     std::vector<Json> takeSent()
     {
-        client->sendText("[quillfern current screen context] mark");
-        const auto isMark = [](const Json& message) {
-            return jsonText(message).contains("context] mark");
-        };
-        EXPECT_TRUE(
-            waitUntil([&] { return !peer.received.empty() && isMark(peer.received.back()); }));
-        peer.received.pop_back();
+        settle();
         return std::exchange(peer.received, {});
     }
 
@@ -145,12 +151,7 @@ protected:
     {
         listener.takeEvents();
         peer.say(message);
-        peer.sockets.back()->ping();
-        bool isThrough = false;
-        const auto pong = QObject::connect(
-            peer.sockets.back().get(), &QWebSocket::pong, [&isThrough] { isThrough = true; });
-        EXPECT_TRUE(waitUntil([&] { return isThrough; }));
-        QObject::disconnect(pong);
+        settle();
         return listener.takeEvents();
     }
 

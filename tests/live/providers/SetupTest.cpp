@@ -97,7 +97,7 @@ TEST(LiveToolDeclarations, BlockUnlessToldNotTo)
 TEST(GeminiLiveSetup, FollowsTheModel)
 {
     const auto summary = [](const char* model) {
-        const Json setup = geminiLiveSetup({.modelName = model}, "", Settings())["setup"];
+        Json setup = geminiLiveSetup({.modelName = model}, "", Settings())["setup"];
         return setup["model"].get<std::string>() + " "
             + setup["generationConfig"]["thinkingConfig"].dump() + " "
             + (setup["tools"][0]["functionDeclarations"][0].contains("behavior") ? "goes on "
@@ -106,6 +106,8 @@ TEST(GeminiLiveSetup, FollowsTheModel)
     };
     EXPECT_EQ(summary("gemini-3.1-flash-live-x"),
         R"(models/gemini-3.1-flash-live-x {"thinkingLevel":"medium"} waits {"googleSearch":{}})");
+    EXPECT_EQ(
+        summary("gemini-3.8-live"), R"(models/gemini-3.8-live null waits {"googleSearch":{}})");
     EXPECT_EQ(summary("gemini-2.5-flash-live"),
         R"(models/gemini-2.5-flash-live {"thinkingBudget":1024} goes on {"googleSearch":{}})");
     EXPECT_EQ(summary("other"), R"(models/other {"thinkingBudget":1024} goes on )");

@@ -160,6 +160,31 @@ TEST_F(SessionTest, NewRequestIsNotAnsweredWithTheRestOfTheOldAnswer)
     }
 }
 
+TEST_F(SessionTest, ProviderLearnsHowMuchOfAStoppedAnswerWasHeard)
+{
+    goLive();
+    modelSays("Ten seconds", 10s);
+    run(3s);
+    session->requests().sendTypedPrompt("Something else");
+    EXPECT_EQ(client->unheardVoice, 7s);
+}
+
+TEST_F(SessionTest, WhyAnAnswerFailedIsToldInTheSessionUntilTheNext)
+{
+    goLive();
+    userSays("Hello");
+    model().onModelProgress(GeminiLiveModelProgressKind::ModelTurn);
+    model().onModelTurnComplete();
+    model().onAnswerFailed("You have no credit.");
+    run();
+    EXPECT_EQ(status(), Status::Connected);
+    EXPECT_EQ(phase(), Phase::Listening);
+    EXPECT_EQ(
+        session->state().lastNotice(), (GeminiLiveSessionNotice{"You have no credit.", true}));
+    modelSays("Here I am");
+    EXPECT_FALSE(session->state().lastNotice());
+}
+
 TEST_F(SessionTest, PausedSessionNeitherHearsNorSpeaks)
 {
     goLive();

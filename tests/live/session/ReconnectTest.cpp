@@ -181,6 +181,32 @@ TEST_F(PushToTalkTest, SpeechThatBeganOnAnotherConnectionIsNotEndedThere)
     EXPECT_EQ(client->log, QStringList({"start", "end"}));
 }
 
+TEST_F(PushToTalkTest, WhatIsSaidDuringAReconnectReachesTheNewConnection)
+{
+    for (const bool isKeyHeld : {true, false}) {
+        goLive();
+        confirmsAtOnce = false;
+        loseConnection();
+        session->setMicrophoneMuted(false);
+        microphone.listener->onAudioActivityStart();
+        microphone.listener->onAudioData("one");
+        run(4s); // the old connection is gone, the new one not yet there
+        microphone.listener->onAudioData("two");
+        if (!isKeyHeld) {
+            microphone.listener->onAudioActivityEnd();
+            session->setMicrophoneMuted(true);
+        }
+        client->confirmation.resolve(true);
+        run();
+        EXPECT_EQ(microphone.isMuted, !isKeyHeld);
+        QStringList expected{"frame", "start", "audio", "audio"};
+        if (!isKeyHeld) expected << "end";
+        EXPECT_EQ(client->log, expected);
+        session->stop();
+        confirmsAtOnce = true;
+    }
+}
+
 TEST_F(SessionTest, StopReachesAReconnectThatWaits)
 {
     goLive();

@@ -2,7 +2,7 @@ import { post } from "../native";
 import { Button } from "../parts/Controls";
 import { Log, Said } from "../parts/Messages";
 import { text } from "../texts";
-import { ReturnToPlan } from "./Card";
+import { Detail, ReturnToPlan } from "./Card";
 import type { BarState } from "./state";
 
 // A typed question about the screen, with its answer or the whole conversation that it belongs to.
@@ -31,6 +31,7 @@ export function Answer({ state }: { state: BarState }) {
                     <p class="reading" role="status">
                         {preview.isLoading ? progress : preview.answerText}
                     </p>
+                    {preview.detailText && <Detail words={preview.detailText} />}
                 </>
             )}
             {!preview.isLoading && (

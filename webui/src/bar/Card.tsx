@@ -1,7 +1,7 @@
 import { post } from "../native";
 import { Button, Tool } from "../parts/Controls";
 import { Icon } from "../parts/Marks";
-import { isWebAddress, WebLink } from "../parts/WebLink";
+import { isWebAddress, Linked, WebLink } from "../parts/WebLink";
 import { text } from "../texts";
 import type { BarState, Content } from "./state";
 
@@ -27,7 +27,7 @@ export function Card({ content, onCopy }: CardProps) {
                 </h1>
             )}
             {content.bodyText && <p class="reading">{content.bodyText}</p>}
-            {content.answerDetailText && <p class="sheet small reading">{content.answerDetailText}</p>}
+            {content.answerDetailText && <Detail words={content.answerDetailText} />}
             {copyableText && (
                 <div class="stack tight">
                     {copyableTitleText && <h2 class="small">{copyableTitleText}</h2>}
@@ -40,6 +40,15 @@ export function Card({ content, onCopy }: CardProps) {
             <CardLink url={content.linkURL} title={content.linkTitleText} />
             {content.canReturnToPlan && <ReturnToPlan />}
         </>
+    );
+}
+
+// The long form of an answer, with its sources.
+export function Detail({ words }: { words: string }) {
+    return (
+        <p class="sheet small reading">
+            <Linked words={words} />
+        </p>
     );
 }
 

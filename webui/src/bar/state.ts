@@ -184,9 +184,16 @@ export interface BarState extends PageState {
         userEntry: TranscriptEntry | null;
         assistantEntry: TranscriptEntry | null;
         entries: TranscriptEntry[];
+        // Asked since the card came
+        belowCard: TranscriptEntry[];
     };
     screenQuestion: {
-        preview: { questionText: string; answerText: string; isLoading: boolean } | null;
+        preview: {
+            questionText: string;
+            answerText: string;
+            isLoading: boolean;
+            detailText: string | null;
+        } | null;
         transcript: {
             isAvailable: boolean;
             isPresented: boolean;

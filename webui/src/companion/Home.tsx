@@ -27,6 +27,7 @@ export function Home({ state }: { state: CompanionState }) {
                     <Status frond="off" title={statusText}>
                         {text("companion.needsAccess")}
                     </Status>
+                    <Import offer={state.sessionInstructionImport} />
                     <Access permissions={permissions} />
                     <Elsewhere state={state} />
                 </>
@@ -42,10 +43,7 @@ export function Home({ state }: { state: CompanionState }) {
                             <p class="reading">{session.latestErrorMessage}</p>
                         </Notice>
                     )}
-                    <Button look="main wide" onClick={() => post("companion/startLiveMode")}>
-                        {text("bar.startAgain")}
-                    </Button>
-                    <Elsewhere state={state} />
+                    <WaysOn state={state} start={text("bar.startAgain")} />
                 </>
             );
         default:
@@ -54,20 +52,29 @@ export function Home({ state }: { state: CompanionState }) {
 }
 
 function Ready({ state }: { state: CompanionState }) {
-    const { currentProject, permissions, session, sessionInstructionImport, statusText } = state;
     return (
         <>
-            <Status frond="ready" title={statusText}>
+            <Status frond="ready" title={state.statusText}>
                 {text("companion.off")}
             </Status>
-            {!permissions.accessibility && <Shortcuts isGranted={false} />}
+            {!state.permissions.accessibility && <Shortcuts isGranted={false} />}
+            <WaysOn state={state} start={text("companion.start")} />
+        </>
+    );
+}
+
+// What can be done while no session runs. `start` names the next one when there is no project.
+function WaysOn({ state, start }: { state: CompanionState; start: string }) {
+    const { currentProject, session, sessionInstructionImport } = state;
+    return (
+        <>
             <Import offer={sessionInstructionImport} />
             {sessionInstructionImport.state !== "ready" &&
                 (currentProject ? (
                     <Project project={currentProject} />
                 ) : (
                     <Button look="main wide" onClick={() => post("companion/startLiveMode")}>
-                        {text("companion.start")}
+                        {start}
                     </Button>
                 ))}
             {(currentProject || !session.isAdaptiveBarVisible) && (

@@ -102,13 +102,20 @@ function Tab({ state, onCopy }: { state: BarState; onCopy: (words: string) => vo
     const label = text(`bar.${selectedSurface}`);
     const shown: Shown = shownOnTab(state);
     switch (shown) {
-        case "card":
+        case "card": {
+            const { belowCard } = state.recentExchange;
             return (
-                <Topic state={state} label={label}>
+                <Topic state={state} label={label} followsEnd={belowCard.length > 0}>
                     <Card content={state.content} onCopy={onCopy} />
+                    {belowCard.length > 0 && (
+                        <div class="since">
+                            <Conversation label={text("bar.transcript")} entries={belowCard} />
+                        </div>
+                    )}
                     <Chips state={state} />
                 </Topic>
             );
+        }
         case "plan":
             return (
                 <>

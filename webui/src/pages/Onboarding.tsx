@@ -29,7 +29,7 @@ export function Onboarding() {
             case "promise":
                 return <Promises />;
             case "role":
-                return <Role known={state.userRole} />;
+                return <Role key={state.beta.email} known={state.userRole} />;
             case "screenAccess":
                 return <Screen state={state} />;
             case "microphone":

@@ -2,9 +2,8 @@
 
 #include <deque>
 
-// Tells when the user speaks over the model, from the levels of what the microphone hears while
-// the model's voice is taken out. That leaves gaps in the user's speech, so the mean of a moment
-// decides.
+// Tells when the user speaks over the model, from the levels of what is heard beside its voice.
+// There are gaps in them, so the mean of a moment decides.
 class BargeInDetector {
 public:
     bool hears(double level, double seconds);

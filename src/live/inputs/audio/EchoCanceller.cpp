@@ -16,6 +16,7 @@ constexpr int echoPieces = 25;
 EchoCanceller::EchoCanceller(int playedRate, int capturedRate)
     : m_playedRate(playedRate)
     , m_capturedRate(capturedRate)
+    , m_speech(playedRate)
 {
     webrtc::Config config;
     config.Set<webrtc::ExtendedFilter>(new webrtc::ExtendedFilter(true));
@@ -36,13 +37,14 @@ void EchoCanceller::addPlayed(std::span<const float> samples)
     if (m_played.size() > limit) m_played.erase(m_played.begin(), m_played.end() - limit);
 }
 
-void EchoCanceller::clean(std::span<float> captured, microseconds deviceLatency)
+float EchoCanceller::clean(std::span<float> captured, microseconds deviceLatency)
 {
     std::vector<float> played(m_playedRate / 100); // silence where nothing was sent
     const auto taken = m_played.begin() + std::min(played.size(), m_played.size());
     std::copy(m_played.begin(), taken, played.begin());
     m_played.erase(m_played.begin(), taken);
 
+    const float speech = m_speech.loudness(played, captured, deviceLatency);
     const bool isVoice =
         std::ranges::any_of(played, [](float sample) { return std::abs(sample) > 0.01f; });
 
@@ -64,4 +66,5 @@ void EchoCanceller::clean(std::span<float> captured, microseconds deviceLatency)
     }
     if (m_voicePieces < learningPieces && m_voicePieces > 0 && m_piecesSinceVoice++ < echoPieces)
         std::ranges::fill(captured, 0.0f);
+    return speech;
 }

@@ -1,9 +1,6 @@
 #pragma once
 
-#include <chrono>
-#include <deque>
-#include <memory>
-#include <span>
+#include "SpeechOverVoice.h"
 
 namespace webrtc {
 class AudioProcessing;
@@ -22,13 +19,15 @@ public:
 
     // Cleans 10 ms of captured sound in place. `deviceLatency` is that of speaker and microphone
     // together. While the room is still unknown, nothing is heard next to what is played.
-    void clean(std::span<float> captured, std::chrono::microseconds deviceLatency);
+    // Returns how loud somebody spoke over what is played.
+    float clean(std::span<float> captured, std::chrono::microseconds deviceLatency);
 
 private:
     int m_playedRate;
     int m_capturedRate;
     // The processing takes as much played as captured sound. What was sent ahead waits here.
     std::deque<float> m_played;
+    SpeechOverVoice m_speech;
     int m_voicePieces = 0; // of 10 ms, in which something was played
     int m_piecesSinceVoice = 0;
     std::unique_ptr<webrtc::AudioProcessing> m_processing;

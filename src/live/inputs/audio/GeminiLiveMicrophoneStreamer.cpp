@@ -6,6 +6,8 @@
 
 namespace {
 constexpr int tapBufferSize = 1024;
+
+double powerLevel(float rootMeanSquare) { return std::min(double(rootMeanSquare) * 8.0, 1.0); }
 }
 
 double audioPowerLevel(const AudioBuffer& buffer)
@@ -17,7 +19,7 @@ double audioPowerLevel(const AudioBuffer& buffer)
         const float sample = buffer.samples[frame * buffer.format.channelCount];
         sumOfSquares += sample * sample;
     }
-    return std::min(double(std::sqrt(sumOfSquares / frameCount)) * 8.0, 1.0);
+    return powerLevel(std::sqrt(sumOfSquares / frameCount));
 }
 
 GeminiLiveMicrophoneStreamerError GeminiLiveMicrophoneStreamerError::failedToStart(
@@ -117,7 +119,7 @@ void GeminiLiveMicrophoneStreamer::processCapturedBuffer(const AudioBuffer& buff
     tell(&Listener::onAudioPowerLevel, power);
     if (m_state.isMicrophoneMuted) return;
     if (m_state.isAudioOutputSuppressionActive) {
-        tell(&Listener::onAudioSuppressed, power, buffer.duration());
+        tell(&Listener::onAudioSuppressed, powerLevel(buffer.speechOverVoice), buffer.duration());
         return;
     }
     const QByteArray audioData = m_converter.convertToPCM16(buffer);

@@ -16,6 +16,8 @@ struct AudioFormat {
 struct AudioBuffer {
     AudioFormat format;
     std::vector<float> samples;
+    // From the microphone: how loud somebody spoke over what is played, as a root mean square.
+    float speechOverVoice = 0;
 
     int frameCount() const { return int(samples.size()) / format.channelCount; }
     double duration() const { return double(frameCount()) / format.sampleRate; }

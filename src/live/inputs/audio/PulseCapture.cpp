@@ -1,6 +1,7 @@
 #include "PulseCapture.h"
 
 #include <mutex>
+#include <numeric>
 
 namespace {
 constexpr auto fragment = std::chrono::milliseconds(20);
@@ -57,11 +58,22 @@ void PulseCapture::handOver()
 {
     constexpr size_t cleanedAtOnce = sampleRate / 100;
     const auto latency = m_playback.latency() + deviceLatency(m_stream.get());
-    for (; m_samples.size() - m_cleanedCount >= cleanedAtOnce; m_cleanedCount += cleanedAtOnce)
-        m_echoCanceller.clean(std::span(m_samples).subspan(m_cleanedCount, cleanedAtOnce), latency);
+    for (; m_samples.size() - m_cleanedCount >= cleanedAtOnce; m_cleanedCount += cleanedAtOnce) {
+        const auto piece = std::span(m_samples).subspan(m_cleanedCount, cleanedAtOnce);
+        m_speechOverVoice.push_back(m_echoCanceller.clean(piece, latency));
+    }
     for (; m_cleanedCount >= m_bufferSize; m_cleanedCount -= m_bufferSize) {
         const auto end = m_samples.begin() + m_bufferSize;
-        m_handler({{sampleRate, 1}, {m_samples.begin(), end}});
+        m_handler({{sampleRate, 1}, {m_samples.begin(), end}, takeSpeechOverVoice()});
         m_samples.erase(m_samples.begin(), end);
     }
+}
+
+float PulseCapture::takeSpeechOverVoice()
+{
+    if (m_speechOverVoice.empty()) return m_lastSpeechOverVoice; // several buffers at once
+    const float sum = std::accumulate(m_speechOverVoice.begin(), m_speechOverVoice.end(), 0.0f);
+    m_lastSpeechOverVoice = sum / float(m_speechOverVoice.size());
+    m_speechOverVoice.clear();
+    return m_lastSpeechOverVoice;
 }

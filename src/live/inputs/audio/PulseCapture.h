@@ -16,6 +16,7 @@ public:
 private:
     void read();
     void handOver();
+    float takeSpeechOverVoice();
 
     PulseConnection& m_connection;
     const PulsePlayback& m_playback;
@@ -24,5 +25,7 @@ private:
     LiveAudioEngine::TapHandler m_handler;
     std::vector<float> m_samples;
     size_t m_cleanedCount = 0; // of m_samples, from the front
+    std::vector<float> m_speechOverVoice; // of each 10 ms since the last buffer
+    float m_lastSpeechOverVoice = 0;
     PulseStream m_stream;
 };

@@ -43,6 +43,7 @@ void GeminiLiveShortcutMonitor::stop()
 {
     isGeminiLivePushToTalkPressed.set(false);
     isPushToTalkAvailable.set(false);
+    m_wasChordHeld = m_wasOtherKeyPressed = false;
     cancelHoldShortcutRecording();
     m_keyboard.reset();
 }
@@ -55,7 +56,8 @@ void GeminiLiveShortcutMonitor::handleEvent(const KeyboardEvent& event)
 
     if (isRecordingHoldShortcut()) return handleHoldShortcutRecordingEvent(event);
     if (event.type == KeyboardEvent::Type::ModifiersChanged)
-        return setPushToTalkPressed(holdShortcut().matches(event.modifiers));
+        setPushToTalkPressed(holdShortcut().matches(event.modifiers));
+    followTap(event);
     if (event.type != KeyboardEvent::Type::KeyDown
         || event.modifiers != HeldModifiers{Control, Option, Command})
         return;
@@ -70,6 +72,23 @@ void GeminiLiveShortcutMonitor::setPushToTalkPressed(bool isPressed)
     if (geminiLivePushToTalkPublisher)
         geminiLivePushToTalkPublisher(
             isPressed ? ShortcutTransition::Pressed : ShortcutTransition::Released);
+}
+
+void GeminiLiveShortcutMonitor::followTap(const KeyboardEvent& event)
+{
+    const auto isOfChord = [&chord = holdShortcut().modifiers](auto modifier) {
+        return std::ranges::find(chord, modifier) != chord.end();
+    };
+    if (event.modifiers.empty()) {
+        const bool wasTapped = m_wasChordHeld && !m_wasOtherKeyPressed;
+        m_wasChordHeld = m_wasOtherKeyPressed = false;
+        if (wasTapped && geminiLivePushToTalkPublisher)
+            geminiLivePushToTalkPublisher(ShortcutTransition::Tapped);
+        return;
+    }
+    m_wasChordHeld |= isGeminiLivePushToTalkPressed();
+    m_wasOtherKeyPressed |= event.type == KeyboardEvent::Type::KeyDown
+        || !std::ranges::all_of(event.modifiers, isOfChord);
 }
 
 void GeminiLiveShortcutMonitor::beginHoldShortcutRecording()

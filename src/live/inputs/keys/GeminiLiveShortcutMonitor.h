@@ -7,7 +7,9 @@
 class GlobalKeyboard;
 struct KeyboardEvent;
 
-enum class ShortcutTransition { Pressed, Released };
+// Tapped comes after the release of all keys, when no other one was pressed between. So a chord
+// that belongs to another application, such as Alt + Shift + Tab, is none.
+enum class ShortcutTransition { Pressed, Released, Tapped };
 
 // The shortcuts that work while another application is in front: next step, next card, and the
 // chord that is held to talk.
@@ -40,9 +42,13 @@ private:
     void handleEvent(const KeyboardEvent& event);
     void handleHoldShortcutRecordingEvent(const KeyboardEvent& event);
     void setPushToTalkPressed(bool isPressed);
+    void followTap(const KeyboardEvent& event);
 
     Settings& m_settings;
     std::unique_ptr<GlobalKeyboard> m_keyboard;
     bool m_hasReportedFailure = false;
+    // Since the first modifier was pressed
+    bool m_wasChordHeld = false;
+    bool m_wasOtherKeyPressed = false;
     GeminiLiveHoldShortcut m_recordingCandidate; // the largest chord of this recording
 };

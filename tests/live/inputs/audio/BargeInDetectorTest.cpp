@@ -2,7 +2,6 @@
 
 #include "live/inputs/audio/BargeInDetector.h"
 #include "live/inputs/audio/EchoCanceller.h"
-#include "live/inputs/audio/GeminiLiveMicrophoneStreamer.h"
 #include "service/live/Voice.h"
 #include "support/RunTask.h"
 
@@ -21,26 +20,24 @@ std::vector<float> spoken(const QString& text)
 }
 
 // A long answer in a room, and what somebody there says at `second`. The microphone hears both at
-// twice the answer's rate.
-bool isInterrupted(const std::vector<float>& answer, const std::vector<float>& words, double second,
-    int delayMilliseconds)
+// twice the answer's rate, the answer `loudness` times as loud as it is.
+bool isInterrupted(const std::vector<float>& answer, float loudness, int delayMilliseconds,
+    const std::vector<float>& words = {}, double second = 0)
 {
     auto sound = echoOf(answer, Voice::sampleRate, delayMilliseconds);
+    for (float& sample : sound) sample *= 2 * loudness; // the room halves it
     const auto start = size_t(second * Voice::sampleRate * 2);
     for (size_t i = 0; i < words.size() * 2 && start + i < sound.size(); ++i)
         sound[start + i] += words[i / 2];
+    for (float& sample : sound) sample = std::clamp(sample, -1.0f, 1.0f);
 
     EchoCanceller canceller(Voice::sampleRate, Voice::sampleRate * 2);
+    BargeInDetector detector;
     for (size_t at = 0; at + 480 <= sound.size(); at += 480) {
         canceller.addPlayed(std::span(answer).subspan(at / 2, 240));
-        canceller.clean(
+        const float speech = canceller.clean(
             std::span(sound).subspan(at, 480), std::chrono::milliseconds(delayMilliseconds));
-    }
-    BargeInDetector detector;
-    for (size_t at = 0; at + 1024 <= sound.size(); at += 1024) {
-        const AudioBuffer buffer{{Voice::sampleRate * 2, 1},
-            {sound.begin() + qsizetype(at), sound.begin() + qsizetype(at) + 1024}};
-        if (detector.hears(audioPowerLevel(buffer), buffer.duration())) return true;
+        if (detector.hears(std::min(1.0, speech * 8.0), 0.01)) return true;
     }
     return false;
 }
@@ -54,13 +51,16 @@ TEST(BargeInDetector, HearsAShortWordOverTheVoiceButNeverTheVoice)
         "time, and keep each of them for four weeks. The reading room is open until nine in the "
         "evening, and on Sundays there is a story hour for children, with music and drawings.");
     ASSERT_GT(answer.size(), 14 * Voice::sampleRate);
-    for (const int delay : {20, 60, 120})
-        EXPECT_FALSE(isInterrupted(answer, {}, 0, delay)) << delay;
+    for (const float loudness : {0.0f, 0.5f, 1.0f, 1.5f})
+        for (const int delay : {20, 120})
+            EXPECT_FALSE(isInterrupted(answer, loudness, delay)) << loudness << ' ' << delay;
     for (const char* const text : {"Stop.", "Wait!"}) {
         const auto words = spoken(text);
-        int heard = 0;
-        for (int attempt = 0; attempt < 14; ++attempt)
-            heard += isInterrupted(answer, words, 1.5 + 0.83 * attempt, 60);
-        EXPECT_GE(heard, 13) << text;
+        for (const float loudness : {0.5f, 1.0f}) {
+            int heard = 0;
+            for (int attempt = 0; attempt < 10; ++attempt)
+                heard += isInterrupted(answer, loudness, 60, words, 1.5 + 1.13 * attempt);
+            EXPECT_GE(heard, loudness < 1 ? 9 : 7) << text << loudness;
+        }
     }
 }

@@ -13,6 +13,7 @@
 namespace {
 
 enum Key {
+    Tab = 23,
     LeftControl = 37,
     LeftShift = 50,
     RightShift = 62,
@@ -54,7 +55,10 @@ protected:
         monitor.nextStepShortcutPublisher = [this] { log += "step "; };
         monitor.nextCardShortcutPublisher = [this] { log += "card "; };
         monitor.geminiLivePushToTalkPublisher = [this](ShortcutTransition transition) {
-            log += transition == ShortcutTransition::Pressed ? "talk " : "quiet ";
+            static const std::map<ShortcutTransition, QString> names{
+                {ShortcutTransition::Pressed, "talk "}, {ShortcutTransition::Released, "quiet "},
+                {ShortcutTransition::Tapped, "tap "}};
+            log += names.at(transition);
         };
     }
 
@@ -89,13 +93,17 @@ TEST_F(ShortcutMonitor, FollowsTheKeysWhileAnotherApplicationHasThem)
         std::vector<int> keys;
         const char* events;
     } cases[] = {
-        {"Alt first", {LeftAlt, LeftShift, -LeftShift, -LeftAlt}, "talk quiet"},
+        {"Alt first", {LeftAlt, LeftShift, -LeftShift, -LeftAlt}, "talk quiet tap"},
         {"Shift first, which makes Alt mean Meta", {LeftShift, LeftAlt, -LeftShift, -LeftAlt},
-            "talk quiet"},
+            "talk quiet tap"},
+        {"back through the windows, and further without Shift",
+            {LeftAlt, LeftShift, Tab, -Tab, -LeftShift, Tab, -Tab, -LeftAlt}, "talk quiet"},
+        {"forwards through the windows, and back once",
+            {LeftAlt, Tab, -Tab, LeftShift, -LeftShift, -LeftAlt}, "talk quiet"},
         {"keys of both sides",
             {RightShift, LeftAlt, LeftShift, -RightShift, RightAlt, -LeftAlt, -LeftShift,
                 -RightAlt},
-            "talk quiet"},
+            "talk quiet tap"},
         {"one modifier too many", {LeftAlt, LeftShift, LeftSuper, -LeftSuper, -LeftShift, -LeftAlt},
             "talk quiet talk quiet"},
         {"letters and Caps Lock don't matter",
@@ -142,12 +150,12 @@ TEST_F(ShortcutMonitor, FollowsTheLayoutAndKeepsAltGrApart)
     for (const char* layout : {"de", "us,de"}) {
         ASSERT_EQ(QProcess::execute("setxkbmap", {layout}), 0);
         EXPECT_EQ(after({RightAlt, LeftShift, -LeftShift, -RightAlt}), "") << layout;
-        EXPECT_EQ(after({LeftAlt, LeftShift, -LeftShift, -LeftAlt}), "talk quiet") << layout;
+        EXPECT_EQ(after({LeftAlt, LeftShift, -LeftShift, -LeftAlt}), "talk quiet tap") << layout;
     }
     ASSERT_EQ(QProcess::execute("setxkbmap", {"us", "-option", "ctrl:swap_lalt_lctl"}), 0);
     log.clear();
     keyboard.type({LeftControl, LeftShift, -LeftShift, -LeftControl});
-    EXPECT_TRUE(waitUntil([this] { return log == "talk quiet "; }));
+    EXPECT_TRUE(waitUntil([this] { return log == "talk quiet tap "; }));
 }
 
 TEST_F(ShortcutMonitor, RecordsTheLargestChordOfModifiers)

@@ -1,0 +1,189 @@
+#include "AnswerProvider.h"
+
+#include "backend/Backend.h"
+#include "base/Failure.h"
+#include "base/JsonText.h"
+#include "service/JsonMembers.h"
+
+using Effort = ProviderQuestion::Effort;
+using Kind = ProviderFailure::Kind;
+using Source = ProviderAnswer::Source;
+
+namespace {
+
+constexpr auto geminiModel = "gemini-3.5-flash";
+constexpr auto openAIModel = "gpt-5.4";
+
+QString effortName(Effort effort)
+{
+    switch (effort) {
+    case Effort::Low:
+        return "low";
+    case Effort::Medium:
+        return "medium";
+    case Effort::High:
+        return "high";
+    }
+    Q_UNREACHABLE();
+}
+
+Json geminiBody(const ProviderQuestion& question)
+{
+    Json parts = Json::array();
+    if (!question.image.isEmpty())
+        parts.push_back(
+            {{"inlineData", {{"mimeType", "image/jpeg"}, {"data", toJson(question.image)}}}});
+    parts.push_back({{"text", toJson(question.text)}});
+    Json config{
+        {"thinkingConfig", {{"thinkingLevel", toJson(effortName(question.effort).toUpper())}}}};
+    if (!question.schema.is_null()) {
+        config["responseMimeType"] = "application/json";
+        config["responseJsonSchema"] = question.schema;
+    }
+    Json body{{"systemInstruction",
+                  {{"parts", Json::array({{{"text", toJson(question.instructions)}}})}}},
+        {"contents", Json::array({{{"role", "user"}, {"parts", parts}}})},
+        {"generationConfig", config}};
+    if (question.searchesWeb) body["tools"] = Json::array({{{"googleSearch", Json::object()}}});
+    return body;
+}
+
+Json openAIBody(const ProviderQuestion& question)
+{
+    Json content = Json::array({{{"type", "input_text"}, {"text", toJson(question.text)}}});
+    if (!question.image.isEmpty())
+        content.push_back({{"type", "input_image"}, {"detail", "high"},
+            {"image_url", toJson("data:image/jpeg;base64," + question.image)}});
+    Json body{{"model", openAIModel}, {"store", false},
+        {"instructions", toJson(question.instructions)},
+        {"input", Json::array({{{"role", "user"}, {"content", content}}})},
+        {"reasoning", {{"effort", toJson(effortName(question.effort))}}}};
+    if (!question.schema.is_null())
+        body["text"]["format"] = {{"type", "json_schema"}, {"name", "answer"}, {"strict", true},
+            {"schema", question.schema}};
+    if (question.searchesWeb) {
+        body["tools"] = Json::array({{{"type", "web_search"}}});
+        body["include"] = Json::array({"web_search_call.action.sources"});
+    }
+    return body;
+}
+
+// The source with the address, which is added where it is new.
+Source& sourceAt(const QString& url, const QString& title, std::vector<Source>& sources)
+{
+    const auto known = std::ranges::find(sources, url, &Source::url);
+    if (known != sources.end()) return *known;
+    return sources.emplace_back(Source{title.isEmpty() ? QUrl(url).host() : title, url, {}});
+}
+
+QString readGemini(const Json& reply, ProviderAnswer& answer)
+{
+    QString text;
+    const Json& candidates = objectList(reply, "candidates");
+    if (candidates.empty()) return text;
+    const Json& candidate = candidates.front();
+    if (const Json* content = objectValue(candidate, {"content"}))
+        for (const Json& part : objectList(*content, "parts"))
+            if (!lenientBoolean(part, "thought").value_or(false)) text += textOf(part, "text");
+
+    const Json* report = objectValue(candidate, {"groundingMetadata"});
+    if (!report) return text;
+    answer.searches = fromJson<QStringList>(report->value("webSearchQueries", Json::array()));
+    std::vector<QString> urls;
+    for (const Json& chunk : objectList(*report, "groundingChunks")) {
+        const Json web = chunk.value("web", Json::object());
+        urls.push_back(textOf(web, "uri"));
+        if (!urls.back().isEmpty()) sourceAt(urls.back(), textOf(web, "title"), answer.sources);
+    }
+    for (const Json& support : objectList(*report, "groundingSupports"))
+        for (const Json& index : support.value("groundingChunkIndices", Json::array()))
+            if (const auto number = index.get<std::size_t>();
+                number < urls.size() && !urls[number].isEmpty())
+                sourceAt(urls[number], {}, answer.sources).highlights +=
+                    textOf(support.value("segment", Json::object()), "text");
+    return text;
+}
+
+// A citation stands behind what it proves. Its place counts characters, not halves of pairs.
+void readCitations(const Json& part, std::vector<Source>& sources)
+{
+    const QList<uint> letters = textOf(part, "text").toUcs4();
+    for (const Json& citation : objectList(part, "annotations")) {
+        if (textOf(citation, "type") != "url_citation") continue;
+        const auto end = std::clamp<qsizetype>(citation.value("start_index", 0), 0, letters.size());
+        const QString before =
+            QString::fromUcs4(reinterpret_cast<const char32_t*>(letters.data()), end);
+        const QString highlight = before.trimmed().section('\n', -1);
+        Source& source = sourceAt(textOf(citation, "url"), textOf(citation, "title"), sources);
+        if (!highlight.isEmpty()) source.highlights += highlight;
+    }
+}
+
+QString readOpenAI(const Json& reply, ProviderAnswer& answer)
+{
+    QString text;
+    for (const Json& item : objectList(reply, "output")) {
+        for (const Json& part : objectList(item, "content")) {
+            if (textOf(part, "type") != "output_text") continue;
+            text += textOf(part, "text");
+            readCitations(part, answer.sources);
+        }
+        const Json* search = objectValue(item, {"action"});
+        if (!search || textOf(item, "type") != "web_search_call") continue;
+        if (const QString query = textOf(*search, "query"); !query.isEmpty())
+            answer.searches += query;
+        for (const Json& source : objectList(*search, "sources"))
+            if (const QString url = textOf(source, "url"); !url.isEmpty())
+                sourceAt(url, {}, answer.sources);
+    }
+    return text;
+}
+
+}
+
+Task<ProviderAnswer> AnswerProvider::ask(ProviderQuestion question, std::stop_token stop)
+{
+    const bool isGemini = m_key.provider == ProviderKey::Provider::Gemini;
+    HttpRequest request{.url = m_key.baseURL,
+        .headers = {{"Content-Type", "application/json"}},
+        .body = jsonText(isGemini ? geminiBody(question) : openAIBody(question)),
+        .timeout = question.timeLimit};
+    if (isGemini) {
+        request.url.setPath(QString("/v1beta/models/%1:generateContent").arg(geminiModel));
+        request.headers.emplace_back("x-goog-api-key", m_key.key.toUtf8());
+    } else {
+        request.url.setPath("/v1/responses");
+        request.headers.emplace_back("Authorization", "Bearer " + m_key.key.toUtf8());
+    }
+    const Json reply = co_await send(std::move(request), stop);
+    ProviderAnswer answer{.model = isGemini ? geminiModel : openAIModel};
+    try {
+        const QString text = isGemini ? readGemini(reply, answer) : readOpenAI(reply, answer);
+        if (text.trimmed().isEmpty())
+            throw ProviderFailure(Kind::Unreadable, "The provider gave no answer");
+        answer.value = question.schema.is_null() ? toJson(text) : parseJson(text.toUtf8());
+    } catch (const JsonError&) {
+        throw ProviderFailure(Kind::Unreadable, "The provider's answer can't be read");
+    } catch (const Json::exception&) {
+        throw ProviderFailure(Kind::Unreadable, "The provider's answer can't be read");
+    }
+    co_return answer;
+}
+
+Task<Json> AnswerProvider::send(HttpRequest request, std::stop_token stop)
+{
+    HttpReply reply;
+    try {
+        reply = co_await m_http.send(std::move(request), stop);
+    } catch (const HttpFailure& failure) {
+        throw ProviderFailure(failure.kind == HttpFailure::TimedOut ? Kind::Late : Kind::Refused,
+            failureText(failure));
+    }
+    if (!reply.isSuccess())
+        throw ProviderFailure(Kind::Refused, BackendRefusal(reply).reason, reply.status);
+    try {
+        co_return parseJson(reply.body);
+    } catch (const JsonError&) {
+        throw ProviderFailure(Kind::Unreadable, "The provider's reply can't be read");
+    }
+}

@@ -1,0 +1,68 @@
+#pragma once
+
+#include "base/HttpClient.h"
+#include "base/JsonRecord.h"
+
+#include <QStringList>
+
+// A key of the user's own for one of the providers.
+struct ProviderKey {
+    enum class Provider { Gemini, OpenAI };
+    Provider provider = Provider::Gemini;
+    QUrl baseURL;
+    QString key;
+};
+
+struct ProviderQuestion {
+    enum class Effort { Low, Medium, High };
+
+    QString instructions;
+    Json schema; // of the answer; null for a plain text
+    QString text;
+    QString image; // a JPEG in Base64, or empty
+    bool searchesWeb = false;
+    Effort effort = Effort::Medium;
+    std::chrono::seconds timeLimit{55};
+};
+
+struct ProviderAnswer {
+    // A page that the provider's search found, with what it says of it
+    struct Source {
+        QString title;
+        QString url;
+        QStringList highlights;
+    };
+
+    QString model;
+    Json value; // as the schema wants it, or a text
+    QStringList searches;
+    std::vector<Source> sources;
+};
+
+// No answer came that can be used.
+struct ProviderFailure : std::runtime_error {
+    enum class Kind { Refused, Late, Unreadable };
+    ProviderFailure(Kind kind, const QString& reason, int status = 0)
+        : runtime_error(reason.toStdString())
+        , kind(kind)
+        , status(status)
+    {
+    }
+    Kind kind;
+    int status; // of the reply that refused, else 0
+};
+
+// Asks a provider's text model one question at a time.
+class AnswerProvider {
+public:
+    explicit AnswerProvider(ProviderKey key) : m_key(std::move(key)) { }
+
+    // Fails with a ProviderFailure.
+    Task<ProviderAnswer> ask(ProviderQuestion question, std::stop_token stop);
+
+private:
+    Task<Json> send(HttpRequest request, std::stop_token stop);
+
+    const ProviderKey m_key;
+    HttpClient m_http;
+};

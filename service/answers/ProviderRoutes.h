@@ -1,0 +1,24 @@
+#pragma once
+
+#include "AnswerProvider.h"
+#include "service/Api.h"
+
+#include "base/Clock.h"
+
+struct ProviderRoute;
+
+// The routes that a provider answers when the user has a key for one. They take the place of those
+// that answer by fixed rules, and cost money: all of them ask for an account.
+class ProviderRoutes {
+public:
+    ProviderRoutes(Api& api, Clock& clock, const std::optional<ProviderKey>& key);
+
+private:
+    Task<ServiceReply> answer(QString path, ServiceRequest request, std::stop_token stop);
+    Task<Json> resultOf(const ProviderRoute* route, Json request, std::stop_token stop);
+    Task<> streamPlan(
+        const ProviderRoute* route, Json request, ServiceReply::Write write, std::stop_token stop);
+
+    Clock& m_clock;
+    std::unique_ptr<AnswerProvider> m_provider;
+};

@@ -1,0 +1,70 @@
+#include "WaylandNotice.h"
+
+#include "app/QuillfernAppearanceSettings.h"
+#include "app/QuillfernIcon.h"
+#include "app/WebUILocale.h"
+#include "base/Localized.h"
+#include "base/Text.h"
+
+#include <QApplication>
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QMessageBox>
+
+static QString title() { return localized("Quillfern needs an Xorg session"); }
+
+static QString wayOn()
+{
+    return localized(
+        "This is a Wayland session, in which Quillfern can't see your screen. Log out, "
+        "and choose the session “on Xorg” (or “X11”) when you log in again.");
+}
+
+static bool notify(const QString& iconName)
+{
+    QDBusMessage call = QDBusMessage::createMethodCall("org.freedesktop.Notifications",
+        "/org/freedesktop/Notifications", "org.freedesktop.Notifications", "Notify");
+    call.setArguments(
+        {QString("Quillfern"), 0U, iconName, title(), wayOn(), QStringList(), QVariantMap(), -1});
+    constexpr int longest = 5000; // milliseconds
+    return QDBusConnection::sessionBus().call(call, QDBus::Block, longest).type()
+        == QDBusMessage::ReplyMessage;
+}
+
+static void showWindow(const Configuration& configuration, SingleInstance& instance)
+{
+    const Settings settings(configuration.settingsPath());
+    const QuillfernPalette palette(settings);
+    QMessageBox notice(QMessageBox::NoIcon, "Quillfern", title());
+    notice.setInformativeText(wayOn());
+    notice.setIconPixmap(quillfernIcon().pixmap(48));
+    notice.setStyleSheet(
+        fillFormat("* { background: %@; color: %@; font: 14px Lato, Carlito, sans-serif }"
+                   "#qt_msgbox_label, #qt_msgbox_informativelabel { min-width: 340px }"
+                   "#qt_msgbox_label { font-weight: 600 }"
+                   "QPushButton { background: %@; border-radius: 8px; padding: 7px 16px }",
+            {palette.background().name(), palette.primaryText().name(), palette.surface().name()}));
+    notice.addButton(localized("OK"), QMessageBox::AcceptRole);
+    // Whoever starts it again is shown this one.
+    instance.listen([&notice](const LaunchRequest&) {
+        notice.raise();
+        notice.activateWindow();
+    });
+    notice.exec();
+    instance.stopListening();
+}
+
+void showWaylandNotice(int argc, char** argv, const Configuration& configuration,
+    SingleInstance& instance, NoticeForm form)
+{
+    const auto texts = programTexts(preferredWebUILocale());
+    if (form == NoticeForm::Notification) {
+        const QCoreApplication application(argc, argv);
+        QCoreApplication::installTranslator(texts.get());
+        if (notify(configuration.identifier)) return;
+    }
+    const QApplication application(argc, argv);
+    QCoreApplication::installTranslator(texts.get());
+    QApplication::setWindowIcon(quillfernIcon());
+    showWindow(configuration, instance);
+}

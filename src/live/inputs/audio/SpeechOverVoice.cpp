@@ -1,0 +1,125 @@
+#include "SpeechOverVoice.h"
+
+#include <speex/speex_echo.h>
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+// Of 10 ms
+constexpr int learningPieces = 100;
+constexpr int echoPieces = 20;
+constexpr int noisePieces = 100;
+constexpr int clippedPieces = 4;
+constexpr int silentPieces = 200;
+
+constexpr auto earlier = 20ms; // than the latency told, to be sure
+constexpr auto longestEcho = 200ms;
+constexpr float clippedLevel = 0.97f;
+constexpr float audible = 0.02f;
+constexpr float quietestSpeech = 0.012f;
+constexpr float surely = 3; // times as loud as what else it may be
+
+float rootMeanSquare(std::span<const float> samples)
+{
+    float sum = 0;
+    for (const float sample : samples) sum += sample * sample;
+    return std::sqrt(sum / float(samples.size()));
+}
+
+void keep(std::deque<float>& recent, float value, size_t count)
+{
+    recent.push_back(value);
+    if (recent.size() > count) recent.pop_front();
+}
+
+std::vector<spx_int16_t> toInt16(std::span<const float> samples)
+{
+    std::vector<spx_int16_t> result(samples.size());
+    std::ranges::transform(samples, result.begin(),
+        [](float sample) { return spx_int16_t(std::clamp(sample, -1.0f, 1.0f) * 32767); });
+    return result;
+}
+
+}
+
+SpeechOverVoice::SpeechOverVoice(int playedRate)
+    : m_rate(playedRate)
+    , m_echo(speex_echo_state_init(playedRate / 100, int(playedRate * longestEcho / 1s)),
+          speex_echo_state_destroy)
+{
+    int rate = playedRate;
+    speex_echo_ctl(m_echo.get(), SPEEX_ECHO_SET_SAMPLING_RATE, &rate);
+}
+
+SpeechOverVoice::~SpeechOverVoice() = default;
+
+float SpeechOverVoice::loudness(std::span<const float> played, std::span<const float> captured,
+    std::chrono::microseconds deviceLatency)
+{
+    const bool isSilent = std::ranges::all_of(played, [](float sample) { return sample == 0; });
+    m_silentPieces = isSilent ? m_silentPieces + 1 : 0;
+    if (m_silentPieces > silentPieces) return 0; // it costs a twentieth of a processor
+
+    delay(played, deviceLatency);
+    const size_t count = m_rate / 100;
+    const std::vector<float> voice(m_played.begin(), m_played.begin() + std::ptrdiff_t(count));
+    m_played.erase(m_played.begin(), m_played.begin() + std::ptrdiff_t(count));
+
+    std::vector<float> heard(count);
+    const size_t step = captured.size() / count;
+    for (size_t i = 0; i < count; ++i)
+        for (size_t part = 0; part < step; ++part)
+            heard[i] += captured[i * step + part] / float(step);
+    std::vector<spx_int16_t> left(count);
+    speex_echo_cancellation(
+        m_echo.get(), toInt16(heard).data(), toInt16(voice).data(), left.data());
+    float sum = 0;
+    for (const spx_int16_t sample : left) sum += float(sample) * float(sample);
+    const float leftLoudness = std::sqrt(sum / float(count)) / 32768;
+
+    keep(m_recentPlayed, rootMeanSquare(voice), echoPieces);
+    keep(m_recentLeft, leftLoudness, noisePieces);
+    const float voiceLoudness = std::ranges::max(m_recentPlayed);
+    const float noise = std::ranges::min(m_recentLeft);
+    const bool isVoice = voiceLoudness > audible;
+    if (isVoice && m_voicePieces < learningPieces) {
+        ++m_voicePieces;
+        return 0;
+    }
+
+    const float limit = surely
+        * std::max({quietestSpeech / surely, noise, isVoice ? m_leftOfVoice * voiceLoudness : 0});
+    if (isVoice) {
+        const float part = std::min(leftLoudness / voiceLoudness, surely * m_leftOfVoice);
+        m_leftOfVoice += (part > m_leftOfVoice ? 0.02f : 0.01f) * (part - m_leftOfVoice);
+        m_leftOfVoice = std::max(m_leftOfVoice, 0.003f);
+    }
+    // Nothing can be foretold of an echo that is cut off.
+    const auto isClipped = [](float sample) { return std::abs(sample) > clippedLevel; };
+    if (std::ranges::any_of(captured, isClipped)) m_piecesSinceClipped = clippedPieces;
+    const bool isUnsure = m_piecesSinceClipped > 0 && m_piecesSinceClipped-- > 0;
+    return leftLoudness > limit && !(isUnsure && leftLoudness < voiceLoudness) ? leftLoudness : 0;
+}
+
+// The latency is told a little different each time, which would spoil what was learnt.
+void SpeechOverVoice::delay(std::span<const float> played, std::chrono::microseconds deviceLatency)
+{
+    const auto wanted = std::max(deviceLatency - earlier, std::chrono::microseconds(0));
+    const auto samplesOf = [this](std::chrono::microseconds time) {
+        return size_t(m_rate * time.count() / 1'000'000);
+    };
+    if (std::chrono::abs(wanted - m_delay) > 40ms) {
+        m_delay = wanted;
+        const size_t length = samplesOf(m_delay);
+        if (m_played.size() > length)
+            m_played.erase(m_played.begin(), m_played.end() - std::ptrdiff_t(length));
+        else
+            m_played.insert(m_played.begin(), length - m_played.size(), 0.0f);
+    }
+    m_played.insert(m_played.end(), played.begin(), played.end());
+}

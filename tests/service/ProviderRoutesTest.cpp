@@ -1,0 +1,225 @@
+#include "ServiceFixture.h"
+
+#include "backend/GeminiContextTurnClient.h"
+#include "backend/ProjectIntakeClient.h"
+#include "backend/ProjectPlanClient.h"
+#include "backend/WorkingSessionSummaryClient.h"
+#include "live/providers/OpenAIRealtimeWebSearchClient.h"
+#include "support/SentMessages.h"
+
+namespace {
+
+using Provider = ProviderKey::Provider;
+
+const auto English = GeminiResolvedResponseLanguage::English;
+
+// The service with a key, and the provider that the key is for. It answers in its own form with
+// what the test wants the model to say.
+class ProviderRoutesTest : public testing::TestWithParam<Provider> {
+protected:
+    ProviderRoutesTest()
+    {
+        provider.route("POST", "/*", [this](const ServiceRequest& request) {
+            asked.push_back(request);
+            keepSentMessage(request.path, request.json());
+            return refusal.value_or(ServiceReply::json(isGemini ? geminiReply() : openAIReply()));
+        });
+    }
+
+    Json geminiReply() const
+    {
+        const Json thought{{"text", "Let me see"}, {"thought", true}};
+        const Json report{{"webSearchQueries", Json::array({"bread"})},
+            {"groundingChunks",
+                Json::array({{{"web", {{"uri", "https://a.example/1"}, {"title", "a.example"}}}}})},
+            {"groundingSupports",
+                Json::array({{{"segment", {{"text", "It rises twice."}}},
+                    {"groundingChunkIndices", Json::array({0})}}})}};
+        Json candidate{{"content",
+            {{"role", "model"}, {"parts", Json::array({thought, {{"text", toJson(said)}}})}}}};
+        if (hasSearched) candidate["groundingMetadata"] = report;
+        return {{"candidates", Json::array({candidate})}};
+    }
+    Json openAIReply() const
+    {
+        Json part{{"type", "output_text"}, {"text", toJson(said)}, {"annotations", Json::array()}};
+        Json output = Json::array({{{"type", "reasoning"}, {"summary", Json::array()}}});
+        if (hasSearched) {
+            output.push_back({{"type", "web_search_call"},
+                {"action", {{"type", "search"}, {"query", "bread"}, {"sources", Json::array()}}}});
+            part["annotations"].push_back({{"type", "url_citation"}, {"title", "a.example"},
+                {"url", "https://a.example/1"}, {"start_index", 15}, {"end_index", 20}});
+        }
+        output.push_back({{"type", "message"}, {"content", Json::array({part})}});
+        return {{"status", "completed"}, {"output", output}};
+    }
+
+    template <typename Ask>
+    std::string failureOf(Ask ask)
+    {
+        try {
+            runTask(ask);
+        } catch (const BackendError& error) {
+            return std::to_string(error.statusCode.value_or(0)) + " "
+                + error.serverErrorCode.value_or("-").toStdString() + " "
+                + error.upstreamErrorMessage.value_or("-").toStdString();
+        }
+        return "no failure";
+    }
+    Task<GeminiContextTurnResult> askAboutScreen(std::stop_token stop)
+    {
+        return GeminiContextTurnClient(backend).requestTurn(
+            {.text = "What is this?", .imageData = "jpeg"}, {}, token, stop);
+    }
+    ProjectPlanResult plan(ProjectPlanRequestKind kind)
+    {
+        const ProjectPlanClient client(backend);
+        const HttpRequest request = client.makeRequest(
+            {.goal = "bake bread", .background = "none", .requestKind = kind}, token);
+        return runTask([&](std::stop_token stop) { return client.requestPlan(request, {}, stop); });
+    }
+
+    const bool isGemini = GetParam() == Provider::Gemini;
+    HttpService provider;
+    const QUrl providerURL{QString("http://127.0.0.1:%1").arg(provider.listen(0))};
+    std::vector<ServiceRequest> asked;
+    QString said;
+    bool hasSearched = false;
+    std::optional<ServiceReply> refusal;
+
+    Service service{":memory:", ProviderKey{GetParam(), providerURL, "key"}};
+    const QUrl address{QString("http://127.0.0.1:%1").arg(service.listen(0))};
+    HttpClient http;
+    Settings settings;
+    const QuillfernClientContext context{settings};
+    const Backend backend{QUrl(address.toString() + "/functions/v1/quillfern-api"), http, context};
+    const QString token = textOf(service.signIn().newSession("ada@example.org"), "access_token");
+};
+
+INSTANTIATE_TEST_SUITE_P(
+    Providers, ProviderRoutesTest, testing::Values(Provider::Gemini, Provider::OpenAI));
+
+const char* const planAnswer = R"({"clarifying_questions":[],"context_patch":null,
+    "plan_patch":{"title_text":"Bread","active_step_id":"mix","steps":[
+        {"id":"mix","label_text":"Mix the dough","detail_text":null,"status":"active"}]},
+    "session_template":{"name":"Bread","category":"Personal","summary":"s",
+        "sessionInstructions":"Mix."}})";
+
+TEST_P(ProviderRoutesTest, TheProviderSeesTheScreenAndTheWork)
+{
+    said = R"({"screen_analysis":{"answer_text":"An editor","detail_text":"","confidence":"high"},
+        "context_patch":null,"plan_patch":null})";
+    const auto turn = runTask([this](std::stop_token stop) { return askAboutScreen(stop); });
+    EXPECT_EQ(turn.screenAnalysisResult.answerText, "An editor");
+    EXPECT_NE(turn.screenAnalysisResult.model, "unknown");
+    EXPECT_FALSE(turn.planPatch);
+
+    ASSERT_EQ(asked.size(), 1);
+    const ServiceRequest& request = asked.front();
+    EXPECT_EQ(request.header(isGemini ? "x-goog-api-key" : "Authorization"),
+        isGemini ? "key" : "Bearer key");
+    EXPECT_TRUE(request.body.contains("What is this?"));
+    EXPECT_TRUE(request.body.contains("working_context"));
+    EXPECT_TRUE(request.body.contains(QByteArray("jpeg").toBase64()));
+    EXPECT_FALSE(request.body.contains("client_instance_id"));
+}
+
+TEST_P(ProviderRoutesTest, PlansWithTheSourcesOfItsSearch)
+{
+    using enum ProjectPlanRequestKind;
+    hasSearched = true;
+    said = planAnswer;
+    const auto working = std::get<ProjectPlanWorkingPlan>(plan(Plan));
+    EXPECT_EQ(working.planPatch.steps.front().labelText, "Mix the dough");
+    ASSERT_EQ(working.verification->sources.size(), 1);
+    EXPECT_EQ(working.verification->sources.front().url, "https://a.example/1");
+
+    const auto guided = std::get<ProjectPlanGuidedProject>(plan(GuidedProject));
+    const auto& project = guided.sessionTemplate;
+    EXPECT_EQ(project.validated(project.slug, 12000).name, "Bread");
+
+    said = R"({"answer_text":"Wait","detail_text":"Long","context_patch":null})";
+    EXPECT_EQ(std::get<ProjectPlanAnswer>(plan(Answer)).answerText, "Wait");
+
+    said = R"({"clarifying_questions":[],"challenge":{"title":"Bake","totalDays":7,"milestones":[
+        {"milestoneNumber":1,"title":"One","summary":"s","dayStart":1,"dayEnd":7,
+         "checkpoints":[]}]}})";
+    EXPECT_EQ(std::get<ProjectPlanChallenge>(plan(Challenge)).challenge.title, "Bake");
+
+    said = R"({"clarifying_questions":[{"id":"a","question":"Which?"}],"plan_patch":null,
+        "context_patch":null})";
+    EXPECT_EQ(std::get<ProjectPlanClarification>(plan(Plan)).questions.size(), 1);
+}
+
+TEST_P(ProviderRoutesTest, AsksAndSumsUp)
+{
+    said = R"({"updated_slots":{"goal":"bread","starting_point":null,"time":null,
+        "constraints":null},"resolved_project":null,"assistant_message":"Which?",
+        "suggested_chips":[{"title":"Rye","text":"Rye bread"}],"ready":false})";
+    const auto turn = runTask([this](std::stop_token stop) {
+        return ProjectIntakeClient(backend).sendProjectIntakeTurn(
+            {{ProjectIntakeTurn::Role::User, "Bread"}}, {}, false, token, English, stop);
+    });
+    EXPECT_EQ(turn.assistantMessage, "Which?");
+
+    said = R"({"titleText":"Bread","summaryText":"You baked.","completedItems":["Mix"],
+        "decisions":[],"blockers":[],"nextSteps":[],"memoryUpdate":null,"profileFacts":[
+        {"kind":"identity","key":"Role","value":"baker","confidence":0.8}]})";
+    const auto summary = runTask([this](std::stop_token stop) {
+        return WorkingSessionSummaryClient(backend).summarize({}, token, stop);
+    });
+    EXPECT_EQ(summary.summaryText, "You baked.");
+    EXPECT_EQ(summary.profileFacts.front().id, "role");
+}
+
+TEST_P(ProviderRoutesTest, FindsOnlyWhatTheSearchReports)
+{
+    const LiveService live{
+        backend, [this](std::stop_token) -> Task<std::optional<QString>> { co_return token; }};
+    const auto search = [&] {
+        return runTask([&](std::stop_token stop) {
+            return OpenAIRealtimeWebSearchClient(live).search({.query = "bread"}, "id", "m", stop);
+        }).results;
+    };
+    said = "It rises twice. https://made-up.example";
+    EXPECT_TRUE(search().empty());
+    hasSearched = true;
+    const auto found = search();
+    ASSERT_EQ(found.size(), 1);
+    EXPECT_EQ(found.front().title, "a.example");
+    EXPECT_EQ(found.front().highlights, QStringList("It rises twice."));
+}
+
+TEST_P(ProviderRoutesTest, GivesItsOwnErrorInsteadOfAMadeUpAnswer)
+{
+    const auto ask = [this](std::stop_token stop) { return askAboutScreen(stop); };
+    for (const char* unusable : {"", "no JSON", R"({"screen_analysis":{"answer_text":5}})"}) {
+        said = unusable;
+        EXPECT_TRUE(failureOf(ask).starts_with("502 invalid_structured_output")) << unusable;
+    }
+    refusal = ServiceReply::json({{"error", {{"message", "No credit"}}}}, 429);
+    EXPECT_EQ(failureOf(ask), "502 gemini_upstream No credit");
+    try {
+        plan(ProjectPlanRequestKind::Plan); // told in a stream
+        ADD_FAILURE();
+    } catch (const ProjectPlanClientError& error) {
+        EXPECT_EQ(error.serverErrorCode, "gemini_upstream");
+        EXPECT_EQ(error.upstreamStatusCode, 429);
+    }
+}
+
+TEST_P(ProviderRoutesTest, StrangersSpendNoMoney)
+{
+    for (const char* route : {"context-turn", "project-plan", "project-intake", "live-web-search",
+             "working-session-summary"}) {
+        const Json body{{"prompt", "a"}, {"goal", "a"}, {"background", "a"}, {"query", "a"},
+            {"result_kind", "plan"}};
+        const HttpReply reply = runTask([&](std::stop_token stop) {
+            return http.send(backend.request(route, "made-up", body), stop);
+        });
+        EXPECT_EQ(reply.status, 401) << route;
+    }
+    EXPECT_TRUE(asked.empty());
+}
+
+}
