@@ -3,10 +3,11 @@
 #include "base/Localized.h"
 #include "base/Text.h"
 
-Task<QByteArrayList> GeminiLiveServerStorageClient::postJson(
-    const char* path, Json body, QString accessToken, std::stop_token stop) const
+Task<QByteArrayList> GeminiLiveServerStorageClient::postText(
+    QString path, QByteArray body, QString accessToken, std::stop_token stop) const
 {
-    HttpRequest request = m_backend.request(path, std::nullopt, body);
+    HttpRequest request = m_backend.request(path, std::nullopt, Json());
+    request.body = std::move(body);
     if (!request.url.isValid())
         throw GeminiLiveServerStorageError(localized("Could not build server storage URL."));
     request.headers.emplace_back("Authorization", "Bearer " + accessToken.toUtf8());

@@ -29,16 +29,16 @@ public:
     Task<QByteArrayList> postForPieces(StorageRoute<Request, Response> route,
         std::type_identity_t<Request> body, QString accessToken, std::stop_token stop) const
     {
-        return postJson(route.path, toJson(body), std::move(accessToken), stop);
+        return postText(route.path, jsonText(toJson(body)), std::move(accessToken), stop);
     }
+    // The same with a body that is JSON already.
+    Task<QByteArrayList> postText(
+        QString path, QByteArray body, QString accessToken, std::stop_token stop) const;
 
     // Older servers keep one challenge only, and have another route for it.
     Task<std::vector<ChallengeRecord>> loadServerChallengeRecords(
         QString accessToken, std::stop_token stop) const;
 
 private:
-    Task<QByteArrayList> postJson(
-        const char* path, Json body, QString accessToken, std::stop_token stop) const;
-
     Backend m_backend;
 };

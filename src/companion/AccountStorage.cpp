@@ -30,31 +30,49 @@ void AccountStorage::leave(std::optional<QString> lastToken)
 
 Task<> AccountStorage::finish(std::stop_token stop)
 {
+    m_isFinishing = true;
     std::vector<Task<>> ends;
     for (StorageQueue* queue : queues()) ends.push_back(queue->finish(stop));
     for (Task<>& end : ends) co_await end;
 }
 
-void AccountStorage::clearUserData()
+void AccountStorage::clearUserData(StorageQueue::Job clear)
 {
+    const bool isOld = clear.isOld;
     const Promise<bool> cleared;
     std::vector<Promise<bool>> pauses;
     for (StorageQueue* queue : queues()) {
-        queue->dropWaiting();
-        if (queue != &projects) pauses.push_back(queue->pauseUntil(cleared));
+        if (!isOld) queue->dropWaiting();
+        if (queue != &projects) pauses.push_back(queue->pauseUntil(cleared, isOld));
     }
     // Resolves it with the job, whether that succeeds or is dropped.
     const std::shared_ptr<void> end(nullptr, [cleared](void*) { cleared.resolve(true); });
-    projects.add(
-        {"Failed to clear all user data", [this, pauses, end](std::stop_token stop) -> Task<> {
-             for (const auto& isPaused : pauses) co_await isPaused.result(stop);
-             co_await post(StorageRoutes::userDataClear, {}, stop);
-             storedWorkingContext = std::nullopt; // also what was on its way at the time
-         }});
+    clear.run = [this, pauses, end, run = std::move(clear.run)](std::stop_token stop) -> Task<> {
+        for (const auto& isPaused : pauses) co_await isPaused.result(stop);
+        try {
+            co_await run(stop);
+        } catch (const std::exception&) {
+            // What was done after it must not be stored before it.
+            if (m_isFinishing)
+                for (StorageQueue* queue : queues())
+                    if (queue != &projects) queue->dropWaiting();
+            throw;
+        }
+        storedWorkingContext = std::nullopt; // also what was on its way at the time
+    };
+    projects.add(std::move(clear));
 
+    refusedRecords.clear();
     unloadedSessions.clear();
+    storedProjectIDs.clear();
     storedWorkflowMemory.emplace();
     isWorkingContextLoaded = isUserProfileLoaded = areProjectsLoaded = true;
+}
+
+Task<> AccountStorage::postText(QString path, QByteArray body, std::stop_token stop)
+{
+    const QString token = co_await accessToken(stop);
+    co_await m_services.client.postText(std::move(path), std::move(body), token, stop);
 }
 
 void AccountStorage::restart()

@@ -2,6 +2,7 @@
 
 #include "StorageQueue.h"
 #include "UnloadedSessions.h"
+#include "UnsentRecords.h"
 #include "account/BetaAccessManager.h"
 #include "backend/GeminiLiveServerStorageClient.h"
 #include "base/WorkerTask.h"
@@ -16,6 +17,7 @@ public:
         GeminiLiveServerStorageClient client;
         SerialQueue& worker; // reads long replies
         Clock& clock;
+        QString unsentFilePath = {}; // empty where nothing outlasts the program
     };
 
     AccountStorage(QString userID, Services services);
@@ -36,8 +38,17 @@ public:
     bool isWorkingContextLoaded = false;
     bool isUserProfileLoaded = false;
     bool areProjectsLoaded = false;
+    std::set<QUuid> storedProjectIDs; // as far as we know
     // As the server has it
     std::optional<QuillfernWorkingContextSnapshot> storedWorkingContext;
+    std::shared_ptr<const ProjectBundleResponse> projectsForLateRecords; // loaded for them
+
+    // What the service could not store for the moment, while it took others. Goes again later.
+    std::vector<UnsentRecord> refusedRecords;
+    TaskSlot repeating;
+    std::set<QUuid> newRecordIDs; // those that were added meanwhile
+    bool mayRestore = true; // false when the data was cleared meanwhile
+    TaskSlot restoring; // what an earlier run of the program left
 
     // False when the user has signed out: then no reply may change what is in memory.
     bool isCurrent() const { return m_isCurrent; }
@@ -45,8 +56,9 @@ public:
     void leave(std::optional<QString> lastToken);
     // Sends all that waits, once.
     Task<> finish(std::stop_token stop);
-    // Drops what waits and empties the account on the server. What is added later waits for that.
-    void clearUserData();
+    // Drops what waits and runs `clear`, which empties the account on the server. What is added
+    // later waits for that.
+    void clearUserData(StorageQueue::Job clear);
     // For a new start: loads everything again, and doesn't wait any longer for the network.
     void restart();
     // Sends nothing before `other` has ended.
@@ -59,6 +71,9 @@ public:
         const QString token = co_await accessToken(stop);
         co_return co_await m_services.client.post(route, std::move(body), token, stop);
     }
+
+    // The same with a body that is written down already, for a reply that is not read.
+    Task<> postText(QString path, QByteArray body, std::stop_token stop);
 
     // An empty reply where the server doesn't know the route.
     template <typename Response>
@@ -99,5 +114,6 @@ private:
 
     const Services m_services;
     bool m_isCurrent = true;
+    bool m_isFinishing = false;
     std::optional<QString> m_lastToken;
 };

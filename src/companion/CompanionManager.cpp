@@ -10,7 +10,7 @@ CompanionManager::CompanionManager(CompanionSurroundings surroundings)
           m_events, m_bar}
     , m_memory(m_state, m_services.clock)
     , m_storage({m_services.account, GeminiLiveServerStorageClient(m_services.backend), m_worker,
-                    m_services.clock},
+                    m_services.clock, m_services.unsentFilePath},
           m_memory)
     , m_summaries(m_services.backend)
     , m_session(sessionServices(), m_services.inputs, *this, *this)

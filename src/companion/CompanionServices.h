@@ -22,6 +22,7 @@ struct CompanionSurroundings {
     Notifications& notifications;
     Settings& settings;
     Clock& clock;
+    QString unsentFilePath = UnsentRecords::defaultFilePath();
 };
 
 // What all of the companion's duties use. A duty that uses another one gets it beside this.

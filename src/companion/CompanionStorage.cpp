@@ -7,6 +7,7 @@ using namespace std::chrono_literals;
 CompanionStorage::CompanionStorage(AccountStorage::Services services, CompanionMemory& memory)
     : m_services(std::move(services))
     , m_memory(memory)
+    , m_delivery(memory, m_services.unsentFilePath, m_services.clock)
     , m_snapshots(memory, callbacks)
     , m_challenges(memory.challenges)
     , m_bootstrap(memory, callbacks, m_challenges, m_snapshots, m_services.clock)
@@ -49,8 +50,10 @@ void CompanionStorage::start()
         m_account->restart();
     } else {
         m_account = std::make_unique<AccountStorage>(*userID, m_services);
+        std::vector<Promise<bool>> formerEnds;
         for (const auto& former : m_formerAccounts)
-            if (former.storage->userID == *userID) m_account->startAfter(former.end);
+            if (former.storage->userID == *userID) formerEnds.push_back(former.end);
+        m_delivery.restore(*m_account, std::move(formerEnds));
     }
     m_bootstrap.start(*m_account);
 }
@@ -84,7 +87,7 @@ void CompanionStorage::clearAllUserData()
 {
     m_bootstrap.stop();
     m_memory.clear();
-    if (m_account) m_account->clearUserData();
+    if (m_account) m_delivery.clearUserData(*m_account);
 }
 
 Task<> CompanionStorage::finish(std::stop_token stop)
@@ -99,18 +102,6 @@ Task<> CompanionStorage::finish(std::stop_token stop)
     } catch (const Cancelled&) {
         if (!limit.hasPassed()) throw;
     }
-}
-
-template <typename Request>
-void CompanionStorage::send(StorageQueue AccountStorage::* queue, const char* failureText,
-    StorageRoute<Request> route, std::type_identity_t<Request> body)
-{
-    if (!m_account) return;
-    const auto run = [account = m_account.get(), route, body = std::move(body)](
-                         std::stop_token stop) -> Task<> {
-        co_await account->post(route, body, stop);
-    };
-    ((*m_account).*queue).add({failureText, run});
 }
 
 std::optional<ProjectCreateRequest> CompanionStorage::projectCreation(
@@ -128,43 +119,33 @@ std::optional<ProjectCreateRequest> CompanionStorage::projectCreation(
 void CompanionStorage::syncProjectCreation(const QuillfernProjectSelection& selection)
 {
     if (const auto creation = projectCreation(selection))
-        send(&AccountStorage::projects, "Failed to sync project", StorageRoutes::projectsCreate,
-            *creation);
+        send(StorageRoutes::projectsCreate, *creation, selection.projectID);
 }
 
 void CompanionStorage::startProjectPlanSync(
     QUuid projectID, const std::vector<QuillfernProjectPlanItem>& planItems)
 {
-    send(&AccountStorage::projects, "Failed to sync project plan", StorageRoutes::projectPlanUpdate,
-        {projectID, planItems});
+    send(StorageRoutes::projectPlanUpdate, {projectID, planItems}, projectID);
 }
 
 void CompanionStorage::syncProject(const QuillfernProject& project)
 {
-    send(&AccountStorage::projects, "Failed to sync project details", StorageRoutes::projectsUpdate,
-        {project});
+    send(StorageRoutes::projectsUpdate, {project}, project.id);
 }
 
 void CompanionStorage::syncProjectDeletion(QUuid id)
 {
-    send(
-        &AccountStorage::projects, "Failed to delete project", StorageRoutes::projectsDelete, {id});
+    send(StorageRoutes::projectsDelete, {id}, id);
 }
 
 void CompanionStorage::syncAllProjectsDeletion(const std::vector<QUuid>& ids)
 {
-    if (!m_account) return;
-    const auto run = [account = m_account.get(), ids](std::stop_token stop) -> Task<> {
-        for (const QUuid& id : ids)
-            co_await account->post(StorageRoutes::projectsDelete, {id}, stop);
-    };
-    m_account->projects.add({"Failed to delete all projects", run});
+    for (const QUuid& id : ids) syncProjectDeletion(id);
 }
 
 void CompanionStorage::syncProjectSession(const QuillfernProjectSession& session)
 {
-    send(&AccountStorage::projects, "Failed to sync project session",
-        StorageRoutes::projectSessionsCreate, {session});
+    send(StorageRoutes::projectSessionsCreate, {session}, session.projectID);
 }
 
 void CompanionStorage::syncProjectMessages(
@@ -172,41 +153,20 @@ void CompanionStorage::syncProjectMessages(
 {
     if (!m_account || messages.empty()) return;
     m_account->unloadedSessions.addMessages(sessionID, messages);
-    const auto run = [this, account = m_account.get(),
-                         creation = projectCreation({projectID, sessionID}), projectID, sessionID,
-                         messages](std::stop_token stop) -> Task<> {
-        if (creation) co_await account->post(StorageRoutes::projectsCreate, *creation, stop);
-        auto& unloaded = account->unloadedSessions;
-        if (unloaded.contains(sessionID)) {
-            auto reply =
-                co_await account->post(StorageRoutes::projectMessagesList, {sessionID}, stop);
-            auto all = unloaded.take(sessionID, std::move(reply.messages));
-            if (account->isCurrent()) m_memory.projects.replaceMessages(std::move(all), sessionID);
-        }
-        auto numbered = messages;
-        unloaded.renumber(numbered);
-        co_await account->post(
-            StorageRoutes::projectMessagesAppend, {projectID, sessionID, numbered}, stop);
-    };
-    m_account->projects.add({"Failed to sync project messages", run});
+    syncProjectCreation({projectID, sessionID});
+    send(StorageRoutes::projectMessagesAppend, {projectID, sessionID, messages}, projectID);
 }
 
 void CompanionStorage::syncProjectLiveRunStart(
     const QuillfernProjectLiveRun& run, const QuillfernProjectSelection& selection)
 {
-    if (!m_account) return;
-    const auto start = [account = m_account.get(), creation = projectCreation(selection), run](
-                           std::stop_token stop) -> Task<> {
-        if (creation) co_await account->post(StorageRoutes::projectsCreate, *creation, stop);
-        co_await account->post(StorageRoutes::projectLiveRunsStart, {run}, stop);
-    };
-    m_account->projects.add({"Failed to sync project live run", start});
+    syncProjectCreation(selection);
+    send(StorageRoutes::projectLiveRunsStart, {run}, run.projectID);
 }
 
 void CompanionStorage::syncProjectLiveRunEnd(const QuillfernProjectLiveRun& run)
 {
-    send(&AccountStorage::projects, "Failed to sync project live run end",
-        StorageRoutes::projectLiveRunsEnd, {run});
+    send(StorageRoutes::projectLiveRunsEnd, {run}, run.projectID);
 }
 
 Task<> CompanionStorage::loadProjectMessages(QUuid sessionID, std::stop_token stop)
@@ -255,61 +215,34 @@ Task<std::vector<QuillfernProjectSession>> CompanionStorage::loadProjectSessions
 void CompanionStorage::syncSessionHistory(const GeminiLiveSessionHistoryEntry& entry)
 {
     std::set<QUuid> usedIDs;
-    const auto clean = GeminiLiveSessionHistoryStore::normalizedEntry(entry, usedIDs);
-    if (!m_account || !clean) return;
-    const auto run = [this, account = m_account.get(), entry = *clean](
-                         std::stop_token stop) -> Task<> {
-        // The reply is the whole list. What was changed since comes with a later one.
-        const auto isWanted = [account] {
-            return account->isCurrent() && account->sessionHistory.isLast();
-        };
-        const auto read = [known = m_memory.sessionHistory.entries()](auto reply) {
-            return normalizedSessionHistory(std::move(reply.entries), known);
-        };
-        const auto entries = co_await account->postAndRead(
-            StorageRoutes::sessionHistorySync, {{entry}}, read, stop, isWanted);
-        if (entries && isWanted()) m_memory.sessionHistory.replace(std::move(*entries));
-    };
-    m_account->sessionHistory.add({"Failed to sync session history", run});
+    if (const auto clean = GeminiLiveSessionHistoryStore::normalizedEntry(entry, usedIDs))
+        send(StorageRoutes::sessionHistorySync, {{*clean}}, clean->id);
 }
 
 void CompanionStorage::syncSessionHistoryDeletion(QUuid id)
 {
-    send(&AccountStorage::sessionHistory, "Failed to delete server session history entry",
-        StorageRoutes::sessionHistoryDelete, {id});
+    send(StorageRoutes::sessionHistoryDelete, {id}, id);
 }
 
 void CompanionStorage::syncSessionHistoryClearing()
 {
-    send(&AccountStorage::sessionHistory, "Failed to clear server session history",
-        StorageRoutes::sessionHistoryClear, {});
+    send(StorageRoutes::sessionHistoryClear, {});
 }
 
 void CompanionStorage::syncScreenQuestionHistory(const ScreenQuestionHistoryEntry& entry)
 {
     const auto clean = ScreenQuestionHistoryStore::normalizedEntries({entry});
-    if (!m_account || clean.empty()) return;
-    const auto run = [this, account = m_account.get(), clean](std::stop_token stop) -> Task<> {
-        const auto reply =
-            co_await account->post(StorageRoutes::screenQuestionHistorySync, {clean}, stop);
-        if (account->isCurrent() && account->screenQuestions.isLast())
-            m_memory.screenQuestions.merge(reply.entries);
-    };
-    m_account->screenQuestions.add({"Failed to sync screen question history", run});
+    if (!clean.empty()) send(StorageRoutes::screenQuestionHistorySync, {clean}, entry.id);
 }
 
 void CompanionStorage::syncScreenQuestionDeletions(const std::vector<QUuid>& ids)
 {
-    for (const QUuid& id : ids)
-        send(&AccountStorage::screenQuestions,
-            "Failed to delete server screen question history entry",
-            StorageRoutes::screenQuestionHistoryDelete, {id});
+    for (const QUuid& id : ids) send(StorageRoutes::screenQuestionHistoryDelete, {id}, id);
 }
 
 void CompanionStorage::syncScreenQuestionHistoryClearing()
 {
-    send(&AccountStorage::screenQuestions, "Failed to clear server screen question history",
-        StorageRoutes::screenQuestionHistoryClear, {});
+    send(StorageRoutes::screenQuestionHistoryClear, {});
 }
 
 void CompanionStorage::syncWorkflowMemory(const std::vector<GeminiLiveWorkflowMemoryEntry>& entries)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "RecordDelivery.h"
 #include "StorageBootstrap.h"
 
 #include <list>
@@ -7,9 +8,10 @@
 // Keeps the user's data on the server in step with the program's memory.
 //
 // Who changes a store tells it here, in the same turn of the main loop. Then the change is sent in
-// the background: in order for each kind of data, again after an outage, and never for another
-// account. Nobody waits for it, and failures are only logged. Records are passed as they are now;
-// what happens to the stores later changes nothing. While nobody is signed in nothing happens.
+// the background: in order for each kind of data, again after an outage or a new start of the
+// program, and never for another account. Nobody waits for it, and failures are only logged.
+// Records are passed as they are now; what happens to the stores later changes nothing. While
+// nobody is signed in nothing happens.
 //
 // Working context and profile need no call: their changes are noticed here.
 class CompanionStorage {
@@ -69,10 +71,12 @@ public:
     void queueChallengeRecordSync(const ChallengeRecord& record);
 
 private:
-    // One request whose reply is not read.
-    template <typename Request>
-    void send(StorageQueue AccountStorage::* queue, const char* failureText,
-        StorageRoute<Request> route, std::type_identity_t<Request> body);
+    template <typename Request, typename Response>
+    void send(StorageRoute<Request, Response> route, const std::type_identity_t<Request>& body,
+        QUuid about = {})
+    {
+        if (m_account) m_delivery.add(*m_account, route, body, about);
+    }
     std::optional<ProjectCreateRequest> projectCreation(
         const QuillfernProjectSelection& selection) const;
     bool hasMessages(QUuid sessionID) const;
@@ -80,6 +84,7 @@ private:
 
     const AccountStorage::Services m_services;
     CompanionMemory& m_memory;
+    RecordDelivery m_delivery;
     SnapshotStorage m_snapshots;
     ChallengeStorage m_challenges;
 

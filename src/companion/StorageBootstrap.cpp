@@ -69,6 +69,7 @@ Task<> StorageBootstrap::loadProjects(AccountStorage& account, std::stop_token s
     };
     auto bundle = co_await account.projects.load<ProjectBundleResponse>(ask, stop);
     account.unloadedSessions.add(bundle.sessions);
+    for (const auto& project : bundle.projects) account.storedProjectIDs.insert(project.id);
     m_memory.projects.applyServerProjects(std::move(bundle.projects), std::move(bundle.sessions),
         std::move(bundle.planItems), std::move(bundle.liveRuns));
     account.areProjectsLoaded = true;

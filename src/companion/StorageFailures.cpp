@@ -6,12 +6,19 @@
 bool isWorthRepeating(const std::exception& error)
 {
     if (const auto* refusal = dynamic_cast<const GeminiLiveServerStorageError*>(&error)) {
-        constexpr qint64 momentary[] = {408, 429, 502, 503, 504};
+        constexpr qint64 momentary[] = {401, 408, 429, 502, 503, 504}; // 401: the token has run out
         return refusal->statusCode && std::ranges::count(momentary, *refusal->statusCode);
     }
     return dynamic_cast<const HttpFailure*>(&error)
         || dynamic_cast<const AccessTokenFailure*>(&error)
-        || dynamic_cast<const NoAccessToken*>(&error);
+        || dynamic_cast<const NoAccessToken*>(&error)
+        || dynamic_cast<const ServiceInTrouble*>(&error);
+}
+
+bool isTroubleOfService(const std::exception& error)
+{
+    const auto* refusal = dynamic_cast<const GeminiLiveServerStorageError*>(&error);
+    return refusal && refusal->statusCode >= 500;
 }
 
 void logStorageFailure(const char* message, const std::exception& error)

@@ -11,7 +11,7 @@ void StorageQueue::add(Job job)
     start();
 }
 
-Promise<bool> StorageQueue::pauseUntil(const Promise<bool>& event)
+Promise<bool> StorageQueue::pauseUntil(const Promise<bool>& event, bool isOld)
 {
     const Promise<bool> isPaused;
     // Whoever waits for the pause must not wait for a queue that was stopped.
@@ -21,7 +21,7 @@ Promise<bool> StorageQueue::pauseUntil(const Promise<bool>& event)
         co_await event.result(stop);
     };
     ++*m_additions;
-    insert({{"", run}, true});
+    insert({{.failureText = "", .run = run, .isOld = isOld}, true});
     start();
     return isPaused;
 }
@@ -71,8 +71,9 @@ void StorageQueue::start()
 void StorageQueue::insert(Waiting job)
 {
     const auto order = [](const Waiting& job) {
-        return job.date.isValid() ? std::tuple(job.refusals, job.date.toMSecsSinceEpoch(), job.key)
-                                  : std::tuple(job.refusals, qint64(0), QString());
+        const bool hasDate = job.date.isValid();
+        return std::tuple(job.refusals, !job.isOld, hasDate ? job.date.toMSecsSinceEpoch() : 0,
+            hasDate ? job.key : QString());
     };
     const auto place = std::ranges::upper_bound(m_jobs, order(job), std::less(), order);
     m_jobs.insert(place, std::move(job));
@@ -118,6 +119,8 @@ bool StorageQueue::takeBack(Waiting job, const std::exception& failure, bool isD
     const bool isRefusal = !isWorthRepeating(failure);
     m_outage = isRefusal ? nullptr : std::current_exception();
     if (m_outage) failLoads(m_outage);
+    // What was to come after it must not come without it.
+    if (m_outage && m_isFinishing && isDropped) m_jobs.clear();
     if (isDropped || (isRefusal && m_refused == Refused::Drop)) return false;
 
     const bool isReplaced =

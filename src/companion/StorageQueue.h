@@ -15,6 +15,8 @@ public:
         QString key = {};
         // Earlier ones go first; jobs without a date in the order in which they come.
         QDateTime date = {};
+        // Of an earlier run of the program: goes before all others.
+        bool isOld = false;
     };
 
     // A refused job is dropped, or goes again every five seconds behind all others.
@@ -32,7 +34,7 @@ public:
     bool isLast() const { return m_jobs.empty(); }
     bool holds(const QString& key) const;
     // Sends nothing that is added later before the event. Gives the moment when the pause begins.
-    Promise<bool> pauseUntil(const Promise<bool>& event);
+    Promise<bool> pauseUntil(const Promise<bool>& event, bool isOld = false);
     // Pauses stay. A request that is under way ends, but does not go again.
     void dropWaiting();
     // Aborts it, too.
@@ -67,7 +69,7 @@ public:
         }
     }
 
-    // Sends all that waits without repeating anything. Nothing is loaded any more.
+    // Sends all that waits, up to what gets no answer. Nothing is loaded any more.
     Task<> finish(std::stop_token stop);
 
 private:

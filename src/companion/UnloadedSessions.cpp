@@ -16,16 +16,19 @@ void UnloadedSessions::addMessages(QUuid sessionID, const Messages& messages)
 
 UnloadedSessions::Messages UnloadedSessions::take(QUuid sessionID, Messages stored)
 {
-    std::set<QUuid> storedIDs;
+    std::map<QUuid, qint64> storedNumbers;
     qint64 next = 0;
     for (const auto& message : stored) {
-        storedIDs.insert(message.id);
+        storedNumbers[message.id] = message.sequence;
         next = std::max(next, numberAfter(message.sequence));
     }
     const auto added = m_addedMessages.extract(sessionID);
     if (added.empty()) return stored;
     for (auto& message : added.mapped()) {
-        if (storedIDs.contains(message.id)) continue; // an earlier attempt got no answer
+        if (const auto stored = storedNumbers.find(message.id); stored != storedNumbers.end()) {
+            m_numbers[message.id] = stored->second; // an earlier attempt got no answer
+            continue;
+        }
         message.sequence = m_numbers[message.id] = next;
         next = numberAfter(next);
         stored.push_back(std::move(message));

@@ -135,9 +135,11 @@ inline void work(CompanionStage& program, const QString& name)
 // Programs of several people at one service.
 class StorageTest : public testing::Test {
 protected:
-    std::unique_ptr<CompanionStage> program(const QString& email = "ada@example.org")
+    // With a path, what waits to be stored outlasts the program.
+    std::unique_ptr<CompanionStage> program(
+        const QString& email = "ada@example.org", const QString& unsentFilePath = {})
     {
-        auto stage = std::make_unique<CompanionStage>(gate.address());
+        auto stage = std::make_unique<CompanionStage>(gate.address(), unsentFilePath);
         stage->signIn(gate.signIn(email));
         return stage;
     }

@@ -8,8 +8,11 @@
 // A running program without session and windows, at a time that stands still. Its clients reach a
 // real service.
 struct CompanionStage {
-    explicit CompanionStage(const QUrl& service)
+    // Without a path for what waits, that ends with the program.
+    explicit CompanionStage(const QUrl& service, const QString& unsentFilePath = {})
         : backend{QUrl(service.toString() + "/functions/v1/quillfern-api"), http, clientContext}
+        , storage{{account, GeminiLiveServerStorageClient(backend), worker, clock, unsentFilePath},
+              memory}
     {
         // Where earlier versions kept challenges
         static const QTemporaryDir dataFolder;
@@ -71,6 +74,5 @@ struct CompanionStage {
     CompanionState state;
     CompanionMemory memory{state, clock};
     GeminiLiveWorkflowMemoryStore::Entries workflowMemory; // the live session's
-    CompanionStorage storage{
-        {account, GeminiLiveServerStorageClient(backend), worker, clock}, memory};
+    CompanionStorage storage;
 };

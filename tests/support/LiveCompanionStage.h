@@ -81,7 +81,8 @@ struct LiveCompanionStage {
             .clientContext = clientContext,
             .notifications = notifications,
             .settings = settings,
-            .clock = clock};
+            .clock = clock,
+            .unsentFilePath = {}};
     }
 
     void run(std::chrono::milliseconds time = {}) { clock.advance(time); }
