@@ -85,13 +85,15 @@ ServiceReply SignIn::authorizePage() const
         const QString email = textOf(account, "email").toHtmlEscaped();
         buttons += "<button name=known value=\"" + email + "\">" + email + "</button>";
     }
-    return ServiceReply::html(webPage("Choose an account",
-        "<p>to continue to Quillfern</p><form method=post>" + buttons
-            + "</form><form method=post><input name=email type=email placeholder=\"Another "
-              "e-mail\" aria-label=E-mail "
-              "value=\""
-            + (buttons.isEmpty() ? "me@quillfern.example" : "")
-            + "\"><button>Continue</button></form>"));
+    const bool isFirst = buttons.isEmpty();
+    const QString known = isFirst ? QString() : "<form method=post>" + buttons + "</form>";
+    return ServiceReply::html(webPage(isFirst ? "Welcome to Quillfern" : "Who is working?",
+        "<p>Your account stays on this computer. The address only tells people apart who share it; "
+        "no mail is sent.</p>"
+            + known + "<form method=post><label>" + (isFirst ? "Your e-mail" : "Another e-mail")
+            + "<input name=email type=email required value=\""
+            + (isFirst ? "me@quillfern.example" : "")
+            + "\"></label><button>Continue</button></form>"));
 }
 
 ServiceReply SignIn::chooseAccount(const ServiceRequest& request)

@@ -50,11 +50,32 @@ QString projectsPage()
 
 QString webPage(const QString& title, const QString& content)
 {
-    return "<!doctype html><html lang=en><meta charset=utf-8><title>" + title
-        + "</title><style>body{font:16px Lato,sans-serif;max-width:24em;margin:12vh auto;"
-          "padding:0 1em;color:#2c2f28;background:#f6f4ec}button,input,textarea{font:inherit;"
-          "padding:.5em .8em;margin:.25em 0;width:100%;box-sizing:border-box}a{color:inherit}"
-          "</style><h1>"
+    // The colours of the program's panels
+    static const QString head = R"(<!doctype html><html lang=en><meta charset=utf-8>
+<meta name=viewport content="width=device-width"><meta name=color-scheme content="light dark">
+<style>
+:root { --ground: #e6e4da; --paper: #f1f0e9; --sheet: #faf9f5; --line: #d4d1c5; --ink: #393a34; --soft: #4e4f47; --leaf: #1c6b48; --on-leaf: #faf9f5; --water: #296aa3 }
+@media (prefers-color-scheme: dark) { :root { --ground: #171717; --paper: #222; --sheet: #1a1a1a; --line: #41413f; --ink: #cecabe; --soft: #bfbaaa; --leaf: #7bbda0; --on-leaf: #1a1a1a; --water: #7fabd2 } }
+* { box-sizing: border-box }
+body { margin: 0; padding: 12vh 16px 16px; background: var(--ground); color: var(--ink); font: 16px/24px Lato, Carlito, "Noto Sans", sans-serif }
+main { max-width: 400px; margin: auto; padding: 28px 32px 32px; border-radius: 14px; background: var(--paper); box-shadow: 0 1px 2px #0002, 0 5px 16px #0002 }
+svg { width: 32px; margin-left: -4px; fill: none; stroke: var(--leaf); stroke-width: 2; stroke-linecap: round }
+h1 { margin: 8px 0 4px; font-size: 22px; line-height: 30px; font-weight: 600 }
+h2 { margin: 24px 0 0; font-size: 16px }
+p { margin: 0 0 12px; color: var(--soft) }
+a { color: var(--water) }
+form { margin-top: 20px }
+label { display: block; font-size: 14px }
+input, textarea, button { width: 100%; margin: 4px 0 8px; padding: 9px 12px; border: 1px solid var(--line); border-radius: 8px; background: var(--sheet); color: inherit; font: inherit }
+button { border-color: transparent; background: var(--leaf); color: var(--on-leaf); font-weight: 600; cursor: pointer }
+button:hover { filter: brightness(1.1) }
+button[name=known] { border-color: var(--line); background: var(--sheet); color: var(--ink); text-align: left }
+:focus-visible { outline: 2px solid var(--water); outline-offset: 2px }
+</style><title>)";
+    return head + title
+        + "</title><main><svg viewBox=\"0 0 24 24\" aria-hidden=true><path d=\"M8.4 "
+          "21.6c0-4.1-2.2-7.1"
+          "-2.2-11.8a5.7 5.7 0 0 1 11.4 0 4 4 0 0 1-8 0 2.3 2.3 0 0 1 4.6 0\"/></svg><h1>"
         + title + "</h1>" + content;
 }
 

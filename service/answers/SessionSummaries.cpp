@@ -44,10 +44,12 @@ Json summarize(const Json& request, const QDateTime& now)
     // Nothing happened, so there is nothing to tell.
     if (said.isEmpty() && answered.isEmpty() && plan.tasks.empty()) return Json::object();
 
-    QStringList sentences{"You worked for " + textOf(request, "durationText") + "."};
+    QStringList sentences;
     if (!said.isEmpty()) sentences += "You began with: \"" + said.first() + "\"";
     if (!answered.isEmpty()) sentences += "The last answer was: \"" + answered.last() + "\"";
     sentences += textsIn(supplement, "visualContextNotes");
+
+    if (sentences.isEmpty()) sentences += "You worked on your plan.";
 
     const QStringList completed = plan.labelsWith("done");
     const QStringList next = plan.labelsWith("active") + plan.labelsWith("pending");

@@ -15,7 +15,7 @@ void LiveListening::start()
     const LiveSessionState& session = m_services.session.state();
     const auto update = [this](const auto&) { updateAdaptiveBarListeningState(); };
     m_observations = {session.status.observeLater(update),
-        session.isMicrophoneMuted.observeLater(update),
+        session.hasMicrophone.observeLater(update), session.isMicrophoneMuted.observeLater(update),
         session.interactionPhase.observeLater(update),
         session.isUserSpeechActive.observeLater(update)};
 }
@@ -72,7 +72,7 @@ void LiveListening::updateAdaptiveBarListeningState()
 {
     const LiveSessionState& session = m_services.session.state();
     m_services.bar.change(updateListeningState,
-        session.isConnected() && !session.isMicrophoneMuted()
+        session.isConnected() && session.hasMicrophone() && !session.isMicrophoneMuted()
             && session.interactionPhase() == GeminiLiveInteractionPhase::Listening
             && (session.listeningMode() == GeminiLiveListeningMode::PushToTalk
                 || session.isUserSpeechActive()));

@@ -309,7 +309,10 @@ void ScreenQuestions::fail(const Run& run, const std::exception& error)
         {"trigger", toJson(triggerOf(run.liveRequestID))}};
     if (const auto status = deepThinkingStatusCode(error)) properties["status_code"] = *status;
     m_services.analytics.capture("deep_thinking_failed", properties);
-    if (!run.liveRequestID) return presentMessage(deepThinkingFailureMessage(error));
+    if (!run.liveRequestID) {
+        presentMessage(deepThinkingFailureMessage(error));
+        return m_services.bar.change(returnScreenQuestion, run.questionText);
+    }
     if (!m_services.session.screenAnalysis().isCurrent(*run.liveRequestID))
         return m_services.bar.change(clearDeepThinkingProgress, progressKind);
     showProgress(run, Phase::Failed);

@@ -38,6 +38,8 @@ CompanionAppDelegate::CompanionAppDelegate(
     , m_palette(m_settings)
     , m_pages(PAGES, openInBrowser)
     , m_companion(companionServices())
+    , m_lockChanges(m_screenLock.isLocked.observeChanges(
+          [this](bool isLocked) { m_companion.session().setScreenLocked(isLocked); }))
     , m_panels(panelServices())
 {
 }

@@ -5,6 +5,7 @@
 #include "LiveSessionDevices.h"
 #include "SoftwareUpdater.h"
 #include "live/providers/LiveProviders.h"
+#include "platform/ScreenLock.h"
 #include "platform/TaskBarPresence.h"
 #include "webpanel/WebPanelEngine.h"
 
@@ -45,6 +46,8 @@ private:
     const QuillfernPalette m_palette;
     WebPanelEngine m_pages;
     CompanionManager m_companion;
+    const ScreenLock m_screenLock;
+    Observation m_lockChanges;
     CompanionPanels m_panels;
     bool m_isReopening = false;
     LaunchRequests m_requests;

@@ -67,3 +67,15 @@ QString GeminiLiveSessionSummary::displayText() const
     }
     return lines.join('\n').trimmed();
 }
+
+QString GeminiLiveSessionSummary::memoryTitle() { return localized("Session memory saved"); }
+
+GeminiLiveSessionSummary GeminiLiveSessionSummary::forReading() const
+{
+    GeminiLiveSessionSummary shown = *this;
+    if (titleText != memoryTitle()) return shown;
+    shown.titleText = localized("Everything is saved");
+    shown.summaryText = localized("The conversation and your plan are kept in the project. You can "
+                                  "go on where you stopped.");
+    return shown;
+}

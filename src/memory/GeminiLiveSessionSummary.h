@@ -38,6 +38,11 @@ struct GeminiLiveSessionSummary {
     bool hasContent() const;
     QString displayText() const;
 
+    // Where no summary could be written, the conversation itself is kept for the next session. The
+    // title tells, and readers are spared the text.
+    static QString memoryTitle();
+    GeminiLiveSessionSummary forReading() const;
+
     static void fields(auto& self, auto&& field)
     {
         field("titleText", self.titleText, IfAbsent::KeepInitial);

@@ -45,7 +45,7 @@ QString sourceLabel(QuillfernProjectSourceType source)
 {
     switch (source) {
     case QuillfernProjectSourceType::GuidedTemplate:
-        return localized("Template");
+        return localized("Guided project");
     case QuillfernProjectSourceType::ChallengeTemplate:
         return localized("Challenge");
     case QuillfernProjectSourceType::Generated:

@@ -48,7 +48,7 @@ Json sessionState(CompanionManager& companion)
     Json state = {{"isActive", session.isActive()}, {"status", toJson(status.kind)},
         {"statusText", toJson(status.titleText())},
         {"isListeningActive", session.isActive() && !session.isLivePaused()},
-        {"isLivePaused", session.isLivePaused()},
+        {"isLivePaused", session.isLivePaused()}, {"hasMicrophone", session.hasMicrophone()},
         {"isAdaptiveBarVisible", companion.bar().state().position.isVisible},
         {"listeningMode", toJson(session.listeningMode())},
         {"provider", toJson(session.liveProvider())},
@@ -110,8 +110,8 @@ void followCompanion(WebPanelPage& page, const CompanionPageSources& sources)
         state.isRequestingScreenContent, state.sessionInstructionTemplateImportState);
 
     const LiveSessionState& session = companion.session().state(); // not its sound levels
-    page.follow(session.status, session.isLivePaused, session.listeningMode, session.liveProvider,
-        session.responseLanguagePreference, session.canSelectProvider,
+    page.follow(session.status, session.isLivePaused, session.hasMicrophone, session.listeningMode,
+        session.liveProvider, session.responseLanguagePreference, session.canSelectProvider,
         session.conversationTranscriptEntries, session.lastErrorMessage,
         session.idleAutoEndWarningRemainingSeconds, session.workflowMemoryEntries);
 

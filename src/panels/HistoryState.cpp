@@ -2,6 +2,7 @@
 
 #include "DisplayTexts.h"
 #include "base/Localized.h"
+#include "memory/GeminiLiveSessionSummary.h"
 #include "memory/ScreenQuestionHistoryStore.h"
 #include "projects/ProjectLists.h"
 #include "projects/ProjectPlan.h"
@@ -57,8 +58,24 @@ QString metadataValue(const Message& message, const char* key)
     return found == message.metadata.end() ? QString() : found->second;
 }
 
+// What was written for the model names each step's status, "- [done] Dig".
+QString readablePlan(QString text)
+{
+    for (const auto& [status, format] : {std::pair("pending", "%@"),
+             {"active", localizable("Now: %@")}, {"done", localizable("Done: %@")},
+             {"blocked", localizable("Blocked: %@")}, {"skipped", localizable("Skipped: %@")}})
+        text.replace(QString("\n- [%1] ").arg(status), "\n- " + localizedFormat(format, {""}));
+    return text;
+}
+
 QString displayText(const Message& message)
 {
+    if (message.kind == QuillfernProjectMessageKind::PlanUpdate) return readablePlan(message.text);
+    if (message.kind == QuillfernProjectMessageKind::SessionSummary
+        && metadataValue(message, "title") == GeminiLiveSessionSummary::memoryTitle())
+        return GeminiLiveSessionSummary{.titleText = GeminiLiveSessionSummary::memoryTitle()}
+            .forReading()
+            .summaryText;
     if (message.kind != QuillfernProjectMessageKind::ScreenAnswer) return message.text;
     const QString detail = metadataValue(message, "detail").trimmed();
     if (message.text.contains(detail)) return message.text; // or there is none
@@ -67,13 +84,10 @@ QString displayText(const Message& message)
 
 Json messageObject(const Message& message)
 {
-    QString metadata = dateText(message.createdAt);
-    if (const QString model = metadataValue(message, "model"); !model.isEmpty())
-        metadata += " - " + model;
     const Json text = toJson(displayText(message));
     return {{"id", toJson(message.id)}, {"roleText", toJson(roleText(message.role))},
         {"kindText", toJson(kindText(message.kind))}, {"text", text},
-        {"metadataText", toJson(metadata)}, {"copyableText", text}};
+        {"metadataText", toJson(dateText(message.createdAt))}, {"copyableText", text}};
 }
 
 Json sessionObject(
@@ -121,9 +135,7 @@ QString confidenceText(GeminiScreenAnalysisConfidence confidence)
 
 Json questionObject(const ScreenQuestionHistoryEntry& entry)
 {
-    const QString metadata =
-        QStringList{dateText(entry.askedAt), confidenceText(entry.confidence), entry.model}.join(
-            " - ");
+    const QString metadata = dateText(entry.askedAt) + " - " + confidenceText(entry.confidence);
     return {{"id", toJson(entry.id)}, {"questionText", toJson(entry.questionText)},
         {"answerText", toJson(entry.answerText)}, {"detailText", toJson(entry.detailText)},
         {"metadataText", toJson(metadata)},

@@ -6,9 +6,7 @@
 #include "base/Text.h"
 
 #include <QGuiApplication>
-#include <QMessageBox>
 #include <QScreen>
-#include <QTextDocument>
 
 using namespace std::chrono_literals;
 using Handoff = OnboardingCompletionHandoff;
@@ -112,11 +110,9 @@ void OnboardingCompletion::giveUp(const LiveHandoffFailure& failure)
 {
     if (failure.session == LiveHandoffFailure::Session::Stop) m_services.companion.stopSession();
     takeBack();
-    const QString message = QString::fromUtf8(failure.what());
     m_step.set(OnboardingStep::FirstSession);
-    if (m_firstProject.project().isStarting()) m_firstProject.finish(message);
+    m_firstProject.finish(QString::fromUtf8(failure.what())); // the page says it
     m_panel.show(m_panel.geometry());
-    presentLiveStartFailureAlert(message);
 }
 
 void OnboardingCompletion::cancel()
@@ -141,29 +137,4 @@ void OnboardingCompletion::takeBack()
             m_services.companion.guidedProjects().hideAdaptiveBarForOnboarding();
         co_return;
     });
-}
-
-// As the pages look
-static QString alertStyle(const QuillfernPalette& colors)
-{
-    return fillFormat("* { background: %@; color: %@; font: 14px Lato, Carlito, sans-serif }"
-                      "#qt_msgbox_label, #qt_msgbox_informativelabel { min-width: 300px }"
-                      "#qt_msgbox_label { font-weight: 600 }"
-                      "QPushButton { background: %@; border: 2px solid %@; border-radius: 8px;"
-                      " padding: 5px 16px }"
-                      "QPushButton:focus { border-color: %@ }",
-        {colors.background().name(), colors.primaryText().name(), colors.surface().name(),
-            colors.surface().name(), colors.blue().name()});
-}
-
-void OnboardingCompletion::presentLiveStartFailureAlert(const QString& message)
-{
-    auto* alert = new QMessageBox(QMessageBox::NoIcon, "Quillfern",
-        localized("Live could not start"), QMessageBox::NoButton, m_panel.window());
-    alert->setAttribute(Qt::WA_DeleteOnClose);
-    alert->setInformativeText(
-        Qt::convertFromPlainText(message, Qt::WhiteSpaceNormal)); // it may come from outside
-    alert->addButton(localized("OK"), QMessageBox::AcceptRole);
-    alert->setStyleSheet(alertStyle(QuillfernPalette(m_services.settings)));
-    alert->open();
 }

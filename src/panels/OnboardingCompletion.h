@@ -28,7 +28,6 @@ private:
     Task<> fadeSpotlight(std::stop_token stop);
     void giveUp(const LiveHandoffFailure& failure);
     void takeBack();
-    void presentLiveStartFailureAlert(const QString& message);
 
     const PanelServices m_services;
     Panel& m_panel;

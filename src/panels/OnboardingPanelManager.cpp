@@ -199,14 +199,12 @@ void OnboardingPanelManager::requestPermission(const QString& kind)
 {
     CompanionPermissions& permissions = m_services.companion.permissions();
     if (kind == "screenContent") {
-        movePanelAside();
         permissions.requestScreenContentPermission();
     } else if (kind == "screenRecording" || kind == "microphone" || kind == "accessibility") {
         if (kind == "screenRecording")
             m_services.settings.set(
                 UserDefaultsKeyCatalog::hasRequestedScreenRecordingPermissionDuringOnboarding,
                 true);
-        movePanelAside();
         permissions.refreshPermissions();
         followPermissions();
     }

@@ -34,5 +34,7 @@ QRect resizedOnboardingPanel(
     const QRect& screen, const QRect& panel, QSize size, OnboardingAnchor anchor)
 {
     if (anchor == OnboardingAnchor::RightEdge) return onboardingPanelAside(screen, panel, size);
-    return movedInto(screen, aroundMiddleOf(panel, size));
+    QRect resized = aroundMiddleOf(panel, size);
+    resized.moveBottom(panel.bottom()); // where the buttons are that lead on
+    return movedInto(screen, resized);
 }

@@ -1,10 +1,23 @@
 #include "Panel.h"
 
+#include "PanelPlacement.h"
+
+#include <QGuiApplication>
+#include <QScreen>
+
 Panel::Panel(WebPanelEngine& engine, QString surface, WebPanelActionHandler& page)
     : m_engine(engine)
     , m_surface(std::move(surface))
     , m_page(page)
 {
+    // In a later turn: Qt and the window manager move the windows of a screen that goes, too.
+    QObject::connect(qGuiApp, &QGuiApplication::screenRemoved, &m_context,
+        [this] { later(&m_context, [this] { moveOntoScreen(); }); });
+}
+
+void Panel::moveOntoScreen()
+{
+    if (isVisible()) m_window->setPanelGeometry(movedInto(screenOf(geometry()), geometry()));
 }
 
 void Panel::show(const QRect& geometry)

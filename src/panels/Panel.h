@@ -24,8 +24,11 @@ public:
     WebPanelWindow* window() const { return m_window.get(); }
 
 private:
+    void moveOntoScreen();
+
     WebPanelEngine& m_engine;
     const QString m_surface;
     WebPanelActionHandler& m_page;
     std::unique_ptr<WebPanelWindow> m_window;
+    QObject m_context; // of the connection to the screens
 };

@@ -3,13 +3,27 @@
 #include <cstdint>
 
 class QColor;
+class QMargins;
 class QPoint;
 class QRect;
+class QScreen;
 class QWindow;
 
-// Lets the window stay when the user changes to another desktop. To be called each time before it
-// is shown: window managers raise a window that asks for it later.
+// The first two are to be called each time before the window is shown.
+
+// Lets the window stay when the user changes to another desktop. Window managers raise a window
+// that asks for it later.
 void showOnAllDesktops(const QWindow& window);
+
+// Lets the window stay while another program is in use. Some window managers hide the tool windows
+// of all programs but the active one.
+void showWhileOthersAreActive(QWindow& window);
+
+// The window's edges that are only there for its shadow. Window managers let them leave the screen.
+void tellShadow(const QWindow& window, const QMargins& shadow);
+
+// Keeps the window above one of another program that fills the screen. 0 ends that.
+void keepAbove(const QWindow& window, std::uint32_t fullScreenWindow);
 
 // The next two are to be called once the window is painted, each time it is shown: the window
 // manager has to manage it already.
@@ -18,6 +32,10 @@ void showOnAllDesktops(const QWindow& window);
 // would then misplace menus and move the window wrongly.
 // `wanted` is where the program has put it last, in the coordinates of its windows.
 void correctPosition(const QWindow& window, QPoint wanted);
+
+// Moves the window as if it stood on that screen, where the scale or the gap between the screens
+// would put it elsewhere.
+void moveAsOnScreen(const QWindow& window, QPoint place, const QScreen& screen);
 
 // Puts the window below another one instead of above all.
 void stackBelow(const QWindow& window, const QWindow& other);

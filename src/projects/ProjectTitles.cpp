@@ -2,6 +2,7 @@
 
 #include "base/Localized.h"
 #include "live/values/LenientValues.h"
+#include "memory/GeminiLiveSessionSummary.h"
 
 const QString& defaultProjectTitle()
 {
@@ -39,5 +40,6 @@ bool isGenericAutoTitle(const QString& title)
 {
     const auto normalForm = [](const QString& text) { return text.simplified().toLower(); };
     return sessionNumber(title) || normalForm(title) == normalForm(defaultProjectTitle())
-        || normalForm(title) == normalForm(localized("Session summary"));
+        || normalForm(title) == normalForm(localized("Session summary"))
+        || normalForm(title) == normalForm(GeminiLiveSessionSummary::memoryTitle());
 }

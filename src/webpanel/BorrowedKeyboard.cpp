@@ -17,7 +17,7 @@ void BorrowedKeyboard::take()
     // Right after the keyboard was given back this window may still count as the active one.
     if (const auto active = activeWindow(); active != m_window.winId()) m_lender = active;
     setAcceptsKeyboard(true);
-    m_window.activateWindow();
+    activate(m_window.winId()); // Qt's own wish is refused while another program is in use
 }
 
 void BorrowedKeyboard::enter(Qt::FocusReason reason, BorrowedKeyboard* last)
@@ -35,6 +35,13 @@ void BorrowedKeyboard::giveBack()
     if (!m_isTaken) return;
     lose();
     activate(m_lender);
+}
+
+void BorrowedKeyboard::returnUnasked(std::uint32_t activeWindow, std::uint32_t lastOther)
+{
+    if (m_isTaken || !isVisible() || activeWindow != m_window.winId()) return;
+    m_lender = lastOther;
+    activate(lastOther);
 }
 
 void BorrowedKeyboard::lose()

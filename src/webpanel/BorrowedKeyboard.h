@@ -18,6 +18,10 @@ public:
     // To the window that had it before.
     void giveBack();
 
+    // Some window managers hand it to every window that is clicked. To be told which window is
+    // active, and which other program's was so last.
+    void returnUnasked(std::uint32_t activeWindow, std::uint32_t lastOther);
+
     bool isTaken() const { return m_isTaken; }
     bool isVisible() const { return m_window.isVisible(); }
 

@@ -1,5 +1,6 @@
 #include "PanelWindow.h"
 
+#include "base/Task.h"
 #include "platform/WindowHints.h"
 
 #include <QWindow>
@@ -16,7 +17,14 @@ void PanelWindow::setPanelGeometry(const QRect& panel)
 {
     const QRect window = panel + rim();
     m_place = window.topLeft();
+    m_size = window.size();
     setGeometry(window);
+}
+
+void PanelWindow::movePanelBeside(const QWidget& other, QPoint corner)
+{
+    m_place = corner - QPoint(rim().left(), rim().top());
+    if (windowHandle()) moveAsOnScreen(*windowHandle(), m_place, *other.screen());
 }
 
 void PanelWindow::setOpacity(double opacity)
@@ -29,8 +37,15 @@ void PanelWindow::setHasRim(bool hasRim)
 {
     const QRect panel = panelGeometry();
     m_hasRim = hasRim;
+    if (windowHandle()) tellShadow(*windowHandle(), rim());
     setPanelGeometry(panel);
     update();
+}
+
+void PanelWindow::setFullScreenWindow(std::uint32_t window)
+{
+    m_fullScreenWindow = window;
+    if (m_isSettled) keepAbove(*windowHandle(), window);
 }
 
 QMargins PanelWindow::rim() const
@@ -43,14 +58,26 @@ void PanelWindow::showEvent(QShowEvent*)
 {
     m_isSettled = false;
     showOnAllDesktops(*windowHandle());
+    showWhileOthersAreActive(*windowHandle());
+    tellShadow(*windowHandle(), rim());
 }
 
 bool PanelWindow::settle()
 {
     if (std::exchange(m_isSettled, true)) return false;
     correctPosition(*windowHandle(), m_place);
+    if (m_fullScreenWindow) keepAbove(*windowHandle(), m_fullScreenWindow);
     updateClickArea();
     return true;
+}
+
+void PanelWindow::resizeEvent(QResizeEvent*)
+{
+    updateClickArea();
+    // On a screen of another scale the window keeps its pixels, which are too few or too many
+    // there.
+    if (std::exchange(m_scale, devicePixelRatio()) != devicePixelRatio() && m_size.isValid())
+        later(this, [this] { resize(m_size); });
 }
 
 // Clicks on the rim are meant for the windows that show through it.

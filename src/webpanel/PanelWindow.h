@@ -2,6 +2,8 @@
 
 #include <QWidget>
 
+#include <cstdint>
+
 // The window of a panel: without a frame, above other windows and on every desktop. Around the
 // panel it has a transparent rim, which leaves room for the shadow.
 class PanelWindow : public QWidget {
@@ -11,11 +13,15 @@ public:
     // The panel as the user sees it, without the rim.
     QRect panelGeometry() const { return geometry() - rim(); }
     void setPanelGeometry(const QRect& panel);
+    // Without a change of its size, beside a window that may be on another screen already.
+    void movePanelBeside(const QWidget& other, QPoint corner);
 
     // From 0 to 1. A window that can't be seen takes no clicks.
     void setOpacity(double opacity);
     // Without a compositor the rim would be black.
     void setHasRim(bool hasRim);
+    // Above a window of another program that fills the screen, until it is 0.
+    void setFullScreenWindow(std::uint32_t window);
 
 protected:
     bool hasRim() const { return m_hasRim; }
@@ -26,7 +32,7 @@ protected:
     bool settle();
 
     void showEvent(QShowEvent*) override;
-    void resizeEvent(QResizeEvent*) override { updateClickArea(); }
+    void resizeEvent(QResizeEvent*) override;
 
 private:
     QMargins rim() const;
@@ -34,5 +40,8 @@ private:
 
     bool m_hasRim = true;
     QPoint m_place; // where it was put last
+    QSize m_size; // that it was given last
+    double m_scale = 0; // of the screen on which it got it
     bool m_isSettled = false;
+    std::uint32_t m_fullScreenWindow = 0;
 };

@@ -171,6 +171,13 @@ void WebPanelHost::takeFocus(Qt::FocusReason reason)
     webView().setFocus(reason);
 }
 
+void WebPanelHost::click(QPoint place)
+{
+    m_page->runJavaScript(QString("document.elementFromPoint(%1, %2)?.closest('button')?.click();")
+            .arg(place.x())
+            .arg(place.y()));
+}
+
 void WebPanelHost::resizeEvent(QResizeEvent* event)
 {
     NativeHoverTrackingView::resizeEvent(event);

@@ -54,6 +54,9 @@ public:
     // have it.
     void takeFocus(Qt::FocusReason reason);
 
+    // Clicks what the page has at this place of the view, for an overlay that has taken the press.
+    void click(QPoint place);
+
     WindowDragRegionView& dragOverlay() { return *m_dragOverlay; }
 
 private:

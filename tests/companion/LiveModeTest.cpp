@@ -62,6 +62,46 @@ TEST_F(LiveModeTest, ASessionIsKeptInItsProject)
     EXPECT_EQ(stage.shown().content.mode, AdaptiveBarMode::Minimized);
 }
 
+TEST_F(LiveModeTest, ALostSessionGoesOnInItsProject)
+{
+    companion.startQuickLiveMode();
+    stage.run();
+    const auto project = stage.projects().selectedProjectID();
+    talk("Remember this");
+    for (int loss = 0; loss < 3; ++loss) {
+        stage.model().onError(QuillfernLiveClientError("Gone"));
+        stage.run(3s);
+    }
+    stage.run(12s);
+    const auto& live = stage.shown().liveControl;
+    ASSERT_EQ(stage.status(), Status::Disconnected);
+    EXPECT_TRUE(live.isConnectionLost);
+    ASSERT_TRUE(live.latestSessionSummary);
+    EXPECT_FALSE(live.latestSessionSummary->displayText().contains("Remember this"));
+    EXPECT_EQ(stage.projects().selectedProject()->title, "Untitled project");
+
+    companion.bar().continueLostSession();
+    stage.run();
+    EXPECT_EQ(stage.status(), Status::Connected);
+    EXPECT_EQ(companion.memory().atWork.selection()->projectID, project);
+    EXPECT_FALSE(live.isConnectionLost);
+    EXPECT_FALSE(live.latestSessionSummary);
+}
+
+TEST_F(LiveModeTest, AFailedQuestionGoesBackIntoItsField)
+{
+    stage.picture.clear();
+    ASSERT_TRUE(companion.bar().sendComposerMessage("Which one?"));
+    stage.run();
+    const auto& returned = stage.shown().content.returnedQuestion;
+    ASSERT_TRUE(returned);
+    EXPECT_EQ(returned->text, "Which one?");
+    const QUuid first = returned->id;
+    ASSERT_TRUE(companion.bar().sendComposerMessage("Which one?"));
+    stage.run();
+    EXPECT_NE(returned->id, first) << "the page has to notice";
+}
+
 TEST_F(LiveModeTest, APlanIsGoneOnWithInItsProject)
 {
     using Status = GeminiLiveTodoTaskStatus;

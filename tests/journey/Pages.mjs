@@ -37,7 +37,7 @@ export class Pages {
 
 // Where the middle of an element is on the screen, once it takes clicks and stands still in a window
 // that does, too.
-async function placeOf(element) {
+export async function placeOf(element) {
     await element.click({ trial: true, timeout: 60_000 });
     let last;
     return until("the window to stand still", async () => {

@@ -55,7 +55,7 @@ export async function talk(desktop, quillfern) {
     await choose(tabs.getByRole("tab", { name: "Transcript" }));
     await bar.getByText("Next: Open a terminal.").waitFor();
     // Speaks when Quillfern has finished.
-    await tabs.getByRole("status").getByText("Set up Claude Code").waitFor();
+    await tabs.getByRole("status").getByText("Live session active").waitFor();
     await desktop.say("What can you do?");
     await bar.getByText("What can you do", { exact: true }).waitFor();
     await bar.getByText("I can make a plan").waitFor();

@@ -65,7 +65,8 @@ TEST(HistoryState, ProjectsWithTheirPlansSessionsAndMessages)
         message(Kind::ScreenAnswer, "Short", {{"detail", " Long\n"}, {"model", "gemini"}}),
         message(Kind::ScreenAnswer, "So short", {{"detail", " short "}, {"model", ""}}),
         message(Kind::ScreenAnswer, "Bare", {{"detail", "  "}}),
-        message(Kind::PlanUpdate, "Plan", {{"detail", "Nothing"}})};
+        message(Kind::PlanUpdate, "Plan\n- [done] Dig\n- [active] Plant\n- [pending] Water",
+            {{"detail", "Nothing"}})};
     for (auto& each : messages) {
         each.projectID = first.projectID;
         each.sessionID = first.sessionID;
@@ -99,12 +100,13 @@ TEST(HistoryState, ProjectsWithTheirPlansSessionsAndMessages)
         EXPECT_EQ(session["metadataText"],
             toJson("Updated " + morningText + (isOld ? " - 5 messages" : " - 0 messages")));
         if (!isOld) continue;
-        const char* texts[] = {"Hello", "Short\n\nLong", "So short", "Bare", "Plan"};
+        const char* texts[] = {"Hello", "Short\n\nLong", "So short", "Bare",
+            "Plan\n- Done: Dig\n- Now: Plant\n- Water"};
         for (int index = 0; index < 5; ++index) {
             EXPECT_EQ(session["messages"][index]["text"], texts[index]);
             EXPECT_EQ(session["messages"][index]["copyableText"], texts[index]);
         }
-        EXPECT_EQ(session["messages"][1]["metadataText"], toJson(morningText + " - gemini"));
+        EXPECT_EQ(session["messages"][1]["metadataText"], toJson(morningText));
         EXPECT_EQ(session["messages"][2]["metadataText"], toJson(morningText));
         EXPECT_EQ(session["messages"][4]["kindText"], "Plan update");
         EXPECT_EQ(session["messages"][4]["roleText"], "Quillfern");
@@ -135,9 +137,8 @@ TEST(HistoryState, QuestionsByThread)
     EXPECT_EQ(group["latestAnswerText"], "Yes");
     EXPECT_EQ(group["questionCount"], 2);
     EXPECT_EQ(group["isCurrent"], true);
-    EXPECT_EQ(
-        group["entries"][0]["metadataText"], "24 Dec 2026, 09:42 - High confidence - unknown");
-    EXPECT_EQ(group["entries"][1]["metadataText"], toJson(morningText + " - High confidence - m"));
+    EXPECT_EQ(group["entries"][0]["metadataText"], "24 Dec 2026, 09:42 - High confidence");
+    EXPECT_EQ(group["entries"][1]["metadataText"], toJson(morningText + " - High confidence"));
     EXPECT_EQ(group["entries"][1]["hasDetailBeyondAnswer"], false);
 }
 

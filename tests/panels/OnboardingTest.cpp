@@ -8,8 +8,6 @@
 
 #include <QApplication>
 #include <QDesktopServices>
-#include <QLabel>
-#include <QMessageBox>
 #include <QTextBrowser>
 #include <QWindow>
 
@@ -114,10 +112,6 @@ protected:
         for (QWidget* window : windows())
             if (auto* spotlight = dynamic_cast<OnboardingSpotlight*>(window)) return spotlight;
         return nullptr;
-    }
-    static QMessageBox* alert()
-    {
-        return qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
     }
     void expectNothingLeftBehind()
     {
@@ -328,11 +322,7 @@ TEST_F(OnboardingTest, TellsWhyASessionDidNotStart)
     EXPECT_TRUE(firstProject()["startingSessionID"] == "freeform");
     stage.client->confirmation.fail(QuillfernLiveClientError(" <b>No</b> & never "));
     stage.run();
-    ASSERT_TRUE(alert());
-    QString told;
-    for (const auto* label : alert()->findChildren<QLabel*>()) told += label->text() + '\n';
-    EXPECT_THAT(told.toStdString(), testing::HasSubstr("Live could not start"));
-    EXPECT_THAT(told.toStdString(), testing::HasSubstr("&lt;b&gt;No&lt;/b&gt; &amp; never"));
+    EXPECT_FALSE(QApplication::activeModalWidget()) << "the page says it";
     EXPECT_EQ(firstProject()["errorMessage"], "<b>No</b> & never");
     EXPECT_EQ(firstProject()["startingSessionID"], Json());
     EXPECT_FALSE(isComplete());
@@ -455,7 +445,6 @@ TEST_F(OnboardingTest, StoppedAnywhereItLeavesNothingBehindAndWorksAgain)
                 stage.run(20s);
                 expectNothingLeftBehind();
                 if (!isConnected) EXPECT_FALSE(stage.shown().position.isVisible);
-                if (alert()) alert()->close();
 
                 if (!stage.account->isGoogleSignedIn()) {
                     EXPECT_EQ(step(), "signIn");

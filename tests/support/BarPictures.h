@@ -178,6 +178,15 @@ inline void summary(AdaptiveBarState& state)
         .nextSteps = {"Add the contact form", "Connect the domain when the mail arrives"}};
 }
 
+inline void lost(AdaptiveBarState& state)
+{
+    state.liveControl.isConnectionLost = true;
+    state.liveControl.latestSessionSummary =
+        GeminiLiveSessionSummary{.titleText = GeminiLiveSessionSummary::memoryTitle(),
+            .nextSteps = {"Continue: Add the contact form"}}
+            .forReading();
+}
+
 inline std::map<QString, BarEdits> barPictures()
 {
     return {{"ready", {ready}}, {"waysToStart", {waysToStart}}, {"project", {ready, inProject}},
@@ -201,5 +210,5 @@ inline std::map<QString, BarEdits> barPictures()
         {"endQuestion", {inSession, endQuestion, countdown, summarizing}},
         {"idleWarning", {inSession, countdown, summarizing}},
         {"summaryProgress", {inSession, folded, summarizing}}, {"summaryFailure", {summaryFailed}},
-        {"summary", {opened, plan, summary}}};
+        {"summary", {opened, plan, summary}}, {"lost", {opened, lost}}};
 }

@@ -31,8 +31,9 @@ inline void movePointer(QPoint to)
 }
 inline QColor colorAt(QPoint place)
 {
-    const QPixmap pixel =
-        QGuiApplication::primaryScreen()->grabWindow(0, place.x(), place.y(), 1, 1);
+    QScreen* const screen = QGuiApplication::primaryScreen();
+    const QPoint at = place / screen->devicePixelRatio();
+    const QPixmap pixel = screen->grabWindow(0, at.x(), at.y(), 1, 1);
     return pixel.toImage().pixelColor(0, 0);
 }
 inline bool waitForColor(QPoint place, const char* color)

@@ -96,10 +96,12 @@ public:
 
 class FakeScreen : public LiveScreen {
 public:
+    void preferScreen(std::optional<quint32> screenNumber) override { preferred = screenNumber; }
     Task<> start(Listener& newListener, std::stop_token stop) override
     {
         if (isFailing) throw std::runtime_error("no display");
         isOn = true;
+        number = preferred.value_or(1);
         listener = &newListener;
         if (isSlow) co_await opened.result(stop);
     }
@@ -114,11 +116,13 @@ public:
     }
     std::optional<SharedScreen> selectedScreen() const override
     {
-        return isOn ? std::optional(SharedScreen{.number = 1, .name = "Built-in"}) : std::nullopt;
+        return isOn ? std::optional(SharedScreen{.number = number, .name = "Built-in"}) : std::nullopt;
     }
     std::optional<QSize> selectedCapturePixelSize() const override { return QSize(1920, 1080); }
 
     Listener* listener = nullptr;
+    std::optional<quint32> preferred;
+    quint32 number = 1;
     Promise<bool> opened;
     bool isSlow = false;
     bool isFailing = false;

@@ -8,7 +8,7 @@
 // names it.
 class PrivateDisplay {
 public:
-    enum class WindowManager { None, Openbox };
+    enum class WindowManager { None, Openbox, Xfwm4, KWin, Mutter, I3 };
 
     explicit PrivateDisplay(
         WindowManager manager = WindowManager::None, const QString& screen = "1280x800x24")
@@ -24,6 +24,8 @@ public:
             start(m_windowManager, "openbox", {"--sm-disable", "--startup", "echo ready"});
             if (!m_windowManager.waitForReadyRead(20000))
                 throw std::runtime_error("openbox did not start");
+        } else if (manager != WindowManager::None) {
+            startLargeOne(manager);
         }
     }
 
@@ -37,6 +39,25 @@ public:
     void endServer() { end(m_server); }
 
 private:
+    void startLargeOne(WindowManager manager)
+    {
+        const std::map<WindowManager, QStringList> commands{
+            {WindowManager::Xfwm4, {"xfwm4", "--compositor=off"}},
+            {WindowManager::KWin, {"kwin_x11", "--no-kactivities"}},
+            {WindowManager::Mutter, {"mutter", "--x11"}},
+            {WindowManager::I3, {"i3", "-c", "/dev/null"}}};
+        const QStringList& command = commands.at(manager);
+        start(m_windowManager, "dbus-run-session", QStringList{"--"} + command);
+        // It has a desktop once it manages the windows.
+        const QDeadlineTimer end(30000);
+        for (QProcess question; question.exitCode() != 0 || question.program().isEmpty();) {
+            if (end.hasExpired())
+                throw std::runtime_error(command[0].toStdString() + " did not start");
+            start(question, "xdotool", {"get_desktop"});
+            question.waitForFinished();
+        }
+    }
+
     static void start(QProcess& process, const QString& program, const QStringList& arguments)
     {
         process.setStandardErrorFile(QProcess::nullDevice());

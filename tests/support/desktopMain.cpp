@@ -5,10 +5,19 @@
 
 #include <gtest/gtest.h>
 
+static PrivateDisplay::WindowManager wantedWindowManager()
+{
+    using enum PrivateDisplay::WindowManager;
+    const std::map<QString, PrivateDisplay::WindowManager> others{
+        {"xfwm4", Xfwm4}, {"kwin_x11", KWin}, {"mutter", Mutter}, {"i3", I3}};
+    const auto found = others.find(qEnvironmentVariable("TEST_WINDOW_MANAGER"));
+    return found == others.end() ? Openbox : found->second;
+}
+
 int main(int argc, char** argv)
 {
     testing::InitGoogleTest(&argc, argv);
-    const PrivateDisplay display(PrivateDisplay::WindowManager::Openbox);
+    const PrivateDisplay display(wantedWindowManager());
     qputenv("QT_QPA_PLATFORM", "xcb");
     prepareWebPanels();
     QApplication application(argc, argv);

@@ -26,6 +26,7 @@ namespace {
 // Where there is no display, or none is to be shown.
 class NoScreen : public LiveScreen {
 public:
+    void preferScreen(std::optional<quint32>) override { }
     Task<> start(Listener&, std::stop_token) override { co_return; }
     void stop() override { }
     void requestFrame() override { }

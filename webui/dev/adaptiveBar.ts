@@ -61,6 +61,7 @@ const disconnected: LiveStatus = {
     connectedTitleText: "Live session active",
     usesGuidedSessionStartTitle: false,
     canStart: true,
+    isConnectionLost: false,
 };
 
 const screenPrompt: TextPrompt = {
@@ -74,6 +75,7 @@ const screenPrompt: TextPrompt = {
     isScreenAnalysisLoading: false,
     showsMinimizedPrompt: false,
     canToggleMinimizedPrompt: true,
+    returnedQuestion: null,
 };
 
 const ready: Made = {
@@ -366,6 +368,7 @@ export const states: Record<string, Made> = {
     notice: {
         ...ready,
         layout: { width: 360, height: 52 },
+        liveStatus: { ...disconnected, isConnectionLost: true },
         content: { ...noContent, minimizedText: "The connection was lost. Your plan is saved." },
         textPrompt: {
             ...screenPrompt,
@@ -593,6 +596,27 @@ export const states: Record<string, Made> = {
                     "Connect the domain when the mail arrives",
                 ],
                 copyableText: "The export works again",
+            },
+        },
+    },
+    lost: {
+        ...ready,
+        mode: "richCard",
+        overlay: "summary",
+        layout: { width: 520, height: 212 },
+        liveStatus: { ...disconnected, isConnectionLost: true },
+        session: {
+            ...ready.session,
+            summaryState: "available",
+            summary: {
+                titleText: "Everything is saved",
+                summaryText:
+                    "The conversation and your plan are kept in the project. You can go on where you stopped.",
+                completedItems: [],
+                decisions: [],
+                blockers: [],
+                nextSteps: ["Continue: Add the contact form"],
+                copyableText: "Everything is saved",
             },
         },
     },

@@ -32,6 +32,7 @@ const home: Made = {
         statusText: "Off",
         isListeningActive: false,
         isLivePaused: false,
+        hasMicrophone: true,
         isAdaptiveBarVisible: false,
         listeningMode: "handsFree",
         provider: "gemini",
@@ -90,7 +91,7 @@ const home: Made = {
     currentProject: {
         id: "P1",
         titleText: "Portfolio site",
-        sourceLabel: "Template",
+        sourceLabel: "Guided project",
         summaryText: "A small site with three projects and a way to write to you.",
         planProgressText: "2 of 6 done",
         activePlanItemTitle: "Point the build at dist/web",
@@ -183,7 +184,7 @@ export const states: Record<string, Made> = {
         },
         currentProject: {
             ...home.currentProject!,
-            sourceLabel: "範本",
+            sourceLabel: "引導專案",
             titleText: "作品集網站",
             activePlanItemTitle: "把建置輸出指到 dist/web，再執行一次匯出",
         },

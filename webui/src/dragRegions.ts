@@ -10,7 +10,10 @@ export function reportDragRegions() {
         frame = 0;
         const regions = {
             drag: rectangles("[data-drag]"),
-            noDrag: rectangles("[data-drag] :is(button, input, textarea, select, a)"),
+            // The small bar is also held by its words: a click on them still counts.
+            noDrag: rectangles(
+                "[data-drag] :is(button:not(.small-bar > .grow), input, textarea, select, a)",
+            ),
         };
         const text = JSON.stringify(regions);
         if (text === reported) return;

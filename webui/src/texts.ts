@@ -16,8 +16,12 @@ export function setLocale(locale: Locale) {
 
 // The text in the user's language, with {name} replaced by the value of that name.
 export function text(key: TextKey, values: Record<string, string | number> = {}): string {
-    return texts[key].replace(/\{(\w+)\}/g, (place, name) => String(values[name] ?? place));
+    return texts[key].replace(/\{(\w+)\}/g, (place, name) => isolated(String(values[name] ?? place)));
 }
+
+// What reads from right to left must not turn the words around it.
+const isolated = (value: string) =>
+    /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/.test(value) ? `\u2068${value}\u2069` : value;
 
 // "24 Dec 2026"; nothing for a text that is no date.
 export function dateOf(timestamp: string): string {
@@ -31,3 +35,7 @@ export function dateOf(timestamp: string): string {
 export function numberOf(count: number, unit: "second" | "minute" | "day"): string {
     return new Intl.NumberFormat(language, { style: "unit", unit, unitDisplay: "long" }).format(count);
 }
+
+// For a text that was pasted into a field of that length.
+export const tooLong = (maxLength: number) =>
+    text("tooLong", { count: new Intl.NumberFormat(language).format(maxLength) });

@@ -216,6 +216,9 @@ std::optional<QString> minimizedText(const AdaptiveBarState& state)
     const AdaptiveBarRichCard& card = state.content.card;
     const AdaptiveBarPlanModel& plan = state.plan;
     if (const auto notice = noticeText(state)) return notice;
+    const AdaptiveBarLiveControlModel& live = state.liveControl;
+    if (live.isConnected() && !live.hasMicrophone && card.source == Source::SessionStart)
+        return liveControlConnectedTitleText(state); // rather than an invitation to speak
     if (card.source == Source::ActionCard && !plan.isNewerThanCard)
         if (const auto text = firstFilled(
                 {&card.titleText, &card.bodyText, &card.copyableTitleText, &card.copyableText}))
@@ -259,7 +262,7 @@ QString activeChallengeRouteHelpText(const AdaptiveBarState& state)
 Actions visibleQuickActions(const AdaptiveBarState& state)
 {
     const AdaptiveBarLiveControlModel& live = state.liveControl;
-    if (state.plan.pendingQuickActionLabelText || !canSubmitTextPrompt(state)
+    if (state.plan.pendingQuickActionLabelText || !live.isConnected()
         || shouldShowSessionEndSurface(state) || live.isListening || live.isThinking
         || live.isSearching)
         return {};
@@ -282,6 +285,7 @@ Actions visibleQuickActions(const AdaptiveBarState& state)
 QString liveControlConnectedTitleText(const AdaptiveBarState& state)
 {
     const AdaptiveBarLiveControlModel& live = state.liveControl;
+    if (!live.hasMicrophone) return localized("No microphone. You can type.");
     const bool isHandsFree = live.liveListeningMode == GeminiLiveListeningMode::HandsFree;
     if (isHandsFree && live.isLivePaused) return localized("Live paused");
     if (live.currentProjectTitle) return *live.currentProjectTitle;
@@ -303,6 +307,7 @@ bool isLiveControlEnabled(const AdaptiveBarState& state)
 AdaptiveBarLiveActivity liveActivity(const AdaptiveBarState& state)
 {
     using enum AdaptiveBarLiveActivity;
+    if (state.liveControl.isVoiceHeard) return Speaking;
     if (state.liveControl.isListening) return Listening;
     if (state.liveControl.isSearching) return Searching;
     if (state.liveControl.isThinking) return Thinking;

@@ -45,8 +45,11 @@ AdaptiveBarBindings::AdaptiveBarBindings(
     using Live = AdaptiveBarLiveControlModel;
     const LiveSessionState& session = m_sources.liveSession;
     mirror<GeminiLiveListeningMode>(session.listeningMode, into(&Live::liveListeningMode));
+    mirror<bool>(session.hasMicrophone, into(&Live::hasMicrophone));
     mirror<bool>(session.isMicrophoneMuted, into(&Live::isLiveMicrophoneMuted));
     mirror<bool>(session.isLivePaused, into(&Live::isLivePaused));
+    mirror<bool>(session.isVoiceHeard, into(&Live::isVoiceHeard));
+    mirror<bool>(session.isConnectionLost, into(&Live::isConnectionLost));
     mirror<GeminiLiveHoldShortcut>(m_sources.holdShortcut, [](auto& state, const auto& shortcut) {
         state.liveControl.liveShortcutPrimaryDisplayText = shortcut.displayText();
     });

@@ -268,7 +268,7 @@ void presentSessionStartCard(
     if (guide) {
         card.titleText = guide->name;
         card.bodyText = guide->summary.value_or(localized(
-            "Your guided session is starting — quillfern will walk you through each step."));
+            "Your guided session is starting — Quillfern will walk you through each step."));
     } else if (project && project->sourceType != QuillfernProjectSourceType::Blank
         && !project->title.isEmpty()) {
         card.titleText = project->title;
@@ -311,6 +311,13 @@ void presentThoughtOutAnswer(AdaptiveBarState& state, const QString& question,
             .answerDetailText = detail,
             .source = Source::ActionCard});
     selectSurface(state, Kind::Now);
+}
+
+void returnScreenQuestion(AdaptiveBarState& state, const QString& question)
+{
+    state.content.returnedQuestion = {QUuid::createUuid(), question};
+    if (state.liveControl.isConnected())
+        state.content.textPromptMode = AdaptiveBarTextPromptMode::ScreenAnalysis;
 }
 
 void clearScreenQuestionAnswerPreview(AdaptiveBarState& state)
@@ -367,6 +374,7 @@ void resetBarContent(AdaptiveBarState& state)
     state.plan = {};
     setCard(state, {});
     clearScreenQuestionAnswerPreview(state);
+    content.returnedQuestion = std::nullopt;
     content.deepThinkingProgress = std::nullopt;
     state.pendingQuickActionHasObservedResponseActivity = false;
     selectCurrentSurface(state, SurfaceSelection::NewContent);

@@ -40,6 +40,8 @@ void presentScreenQuestionAnswer(
 // What the model has had thought through. It also says so, and a minimized bar stays small.
 void presentThoughtOutAnswer(AdaptiveBarState& state, const QString& question,
     const QString& answer, const std::optional<QString>& detail);
+// Into its field, to be asked again.
+void returnScreenQuestion(AdaptiveBarState& state, const QString& question);
 void clearScreenQuestionAnswerPreview(AdaptiveBarState& state);
 
 void unpinRichCard(AdaptiveBarState& state);

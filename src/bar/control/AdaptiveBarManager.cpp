@@ -94,6 +94,7 @@ void AdaptiveBarManager::updatePositionFromWindowFrame(
 {
     change(::updatePositionFromWindowFrame, place, screen);
     persistBarPosition(state().position, m_services.settings);
+    m_services.liveSession.shareScreen(screen.number);
 }
 
 // Modes, tabs and transcripts
@@ -293,6 +294,14 @@ void AdaptiveBarManager::toggleLiveSession()
         state.liveControl.isLiveStartChooserPresented = false;
         presentEndLiveSessionConfirmation(state, AfterSession::KeepBar);
     });
+}
+
+void AdaptiveBarManager::continueLostSession()
+{
+    if (!isLiveControlEnabled(state()) || !state().liveControl.isIdle()) return;
+    change(dismissSessionSummary);
+    record("live_session", "start_from_disconnected");
+    m_services.companion.startLiveMode();
 }
 
 void AdaptiveBarManager::toggleLiveStartChooser()

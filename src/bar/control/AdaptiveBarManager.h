@@ -85,6 +85,7 @@ public:
 
     void startLiveSession(AdaptiveBarLiveStartKind kind);
     void toggleLiveSession();
+    void continueLostSession(); // in the same project
     void toggleLiveStartChooser();
     void dismissLiveStartChooser();
     void openProjectHistory();

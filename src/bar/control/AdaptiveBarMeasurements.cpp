@@ -62,6 +62,13 @@ private:
     const AdaptiveBarTextHeight& m_textHeight;
 };
 
+// A tab that has only its one line to say, and perhaps chips.
+double emptyTabHeight(const Measurer& measure)
+{
+    return std::max(100.0, 28 + measure.line(Text) + measure.chips() + composerFooter)
+        + measure.secondPromptLine();
+}
+
 // The summary's lists stand in two columns; a single one has both.
 double summaryHeight(const GeminiLiveSessionSummary& summary, const Measurer& measure)
 {
@@ -114,7 +121,11 @@ QSizeF minimizedSize(const AdaptiveBarState& state, const Measurer& measure)
     // was asked.
     const bool hasTwoLines = state.liveControl.isIdle()
         && (minimizedText(state) || state.content.screenQuestionAnswerPreview);
-    const double height = hasTwoLines ? 12 + 2 * measure.line(Text) : line;
+    double height = hasTwoLines ? 12 + 2 * measure.line(Text) : line;
+    // Why a session has ended is said to the end.
+    if (const auto& notice = state.liveControl.liveSessionNotice; notice && hasTwoLines)
+        height = std::clamp(
+            12 + measure.text(notice->messageText, Text, 190), height, 12 + 8 * measure.line(Text));
     if (!showsMinimizedTextPrompt(state)) return {width, height};
     // The field for a question stands in the line itself, the one of a session below it.
     const double below = showsMinimizedTextPromptAffordance(state) ? 0 : 42;
@@ -140,7 +151,7 @@ double planHeight(const AdaptiveBarState& state, const Measurer& measure)
 {
     const auto& plan = state.plan;
     const auto index = std::size_t(plan.currentTaskIndex);
-    if (index >= plan.planTasks.size()) return 100;
+    if (index >= plan.planTasks.size()) return emptyTabHeight(measure);
 
     const GeminiLiveTodoTask& task = plan.planTasks[index];
     double height = 112 + measure.line(Small) + measure.text(task.labelText, Title)
@@ -178,13 +189,21 @@ double transcriptTabHeight(const AdaptiveBarState& state, const AdaptiveBarTextH
     if (showsTranscript(state))
         return transcriptHeight(state, textHeight) + aroundList + measure.secondPromptLine();
     // What was said in a session that is over
-    return state.content.sessionTranscript.isEmpty() ? 100 : 220 + aroundList;
+    const auto& said = state.content.sessionTranscript;
+    if (said.isEmpty()) return emptyTabHeight(measure);
+    constexpr std::ptrdiff_t mostEntries = 6; // they fill it
+    const Entries& earlier = *said.earlierEntries;
+    Entries last(earlier.end() - std::min(mostEntries, std::ssize(earlier)), earlier.end());
+    if (said.lastEntry) last.push_back(*said.lastEntry);
+    return std::min(measure.conversation(last, last.size()), 220.0) + aroundList
+        + measure.secondPromptLine();
 }
 
 double nowTabHeight(const AdaptiveBarState& state, const AdaptiveBarTextHeight& textHeight)
 {
     if (state.content.card.hasContent()) return cardHeight(state, textHeight);
     const Measurer measure(state, textHeight);
+    if (state.content.transcriptEntries.empty()) return emptyTabHeight(measure);
     const double conversation = measure.conversation(state.content.transcriptEntries, 2);
     return std::clamp(28 + conversation + measure.chips() + composerFooter, 100.0, 356.0)
         + measure.secondPromptLine();

@@ -24,18 +24,21 @@ Json entriesJson(const Entries& entries)
     return json;
 }
 
-Json activityJson(const AdaptiveBarLiveControlModel& live, const QString& title)
+Json activityJson(const AdaptiveBarState& state, Ellipsis ellipsis)
 {
-    return {{"isListening", live.isListening}, {"isThinking", live.isThinking},
-        {"isSearching", live.isSearching}, {"isSpeaking", live.isSpeaking},
-        {"titleText", toJson(title)}};
+    using enum AdaptiveBarLiveActivity;
+    const AdaptiveBarLiveActivity activity = liveActivity(state);
+    return {{"isListening", activity == Listening}, {"isThinking", activity == Thinking},
+        {"isSearching", activity == Searching}, {"isSpeaking", activity == Speaking},
+        {"titleText", toJson(liveActivityTitleText(activity, ellipsis))}};
 }
 
 Json listeningJson(const AdaptiveBarLiveControlModel& live)
 {
-    return {{"isVisible", live.isConnected()}, {"isEnabled", live.isConnected()},
-        {"isListening", live.isListening}, {"isMicrophoneMuted", live.isLiveMicrophoneMuted},
-        {"isLivePaused", live.isLivePaused}, {"mode", toJson(live.liveListeningMode)}};
+    return {{"isVisible", live.isConnected()},
+        {"isEnabled", live.isConnected() && live.hasMicrophone}, {"isListening", live.isListening},
+        {"isMicrophoneMuted", live.isLiveMicrophoneMuted}, {"isLivePaused", live.isLivePaused},
+        {"mode", toJson(live.liveListeningMode)}};
 }
 
 Json liveStatusJson(const AdaptiveBarState& state)
@@ -47,7 +50,7 @@ Json liveStatusJson(const AdaptiveBarState& state)
         {"isMicrophoneMuted", live.isLiveMicrophoneMuted}, {"isLivePaused", live.isLivePaused},
         {"connectedTitleText", toJson(liveControlConnectedTitleText(state))},
         {"usesGuidedSessionStartTitle", usesGuidedSessionStartTitle(state)},
-        {"canStart", live.canStartLiveSession}};
+        {"canStart", live.canStartLiveSession}, {"isConnectionLost", live.isConnectionLost}};
 }
 
 Json contentJson(const AdaptiveBarState& state)
@@ -184,7 +187,8 @@ Json textPromptJson(const AdaptiveBarState& state, const AdaptiveBarPageLayout& 
         {"isScreenAnalysisAvailable", content.canUseScreenAnalysisTextPrompt},
         {"isScreenAnalysisLoading", content.isScreenAnalysisTextPromptLoading},
         {"showsMinimizedPrompt", showsMinimizedTextPrompt(state)},
-        {"canToggleMinimizedPrompt", showsMinimizedTextPromptAffordance(state)}};
+        {"canToggleMinimizedPrompt", showsMinimizedTextPromptAffordance(state)},
+        {"returnedQuestion", toJson(content.returnedQuestion)}};
 }
 
 Json summaryJson(const std::optional<GeminiLiveSessionSummary>& summary)
@@ -234,7 +238,12 @@ QString statusText(const AdaptiveBarState& state)
         return *notice;
     const AdaptiveBarLiveActivity activity = liveActivity(state);
     if (activity == AdaptiveBarLiveActivity::Idle) {
-        const QString title = liveControlConnectedTitleText(state).trimmed();
+        AdaptiveBarState shown = state;
+        auto& project = shown.liveControl.currentProjectTitle;
+        // Once is enough.
+        if (project == state.content.card.titleText || project == state.plan.planTitle)
+            project = std::nullopt;
+        const QString title = liveControlConnectedTitleText(shown).trimmed();
         if (state.liveControl.isConnected() && !title.isEmpty()) return title;
         const QString status = state.liveControl.liveSessionStatus.titleText().trimmed();
         if (!status.isEmpty()) return status;
@@ -264,8 +273,7 @@ Json adaptiveBarPageState(const AdaptiveBarState& state, const AdaptiveBarPageLa
     return {{"mode", toJson(state.content.mode)},
         {"selectedSurface", toJson(state.content.selectedSurface)},
         {"pointerLabel", toJson(state.position.pointerLabel)},
-        {"activity",
-            activityJson(live, liveActivityTitleText(liveActivity(state), Ellipsis::With))},
+        {"activity", activityJson(state, Ellipsis::With)},
         {"overlay", adaptiveBarOverlayName(state)},
         {"layout", {{"width", layout.panelSize.width()}, {"height", layout.panelSize.height()}}},
         {"content", contentJson(state)}, {"steps", stepsJson(state.content)},
@@ -296,9 +304,7 @@ Json adaptiveBarMenuPageState(const AdaptiveBarState& state)
             {"hasUnreadUpdate", state.content.unreadSurfaceTabs.contains(tab)}});
     return {{"selectedSurface", toJson(state.content.selectedSurface)},
         {"layout", {{"width", 520}, {"height", 66}}},
-        {"activity",
-            activityJson(
-                state.liveControl, liveActivityTitleText(liveActivity(state), Ellipsis::Without))},
+        {"activity", activityJson(state, Ellipsis::Without)},
         {"listening", listeningJson(state.liveControl)}, {"liveStatus", liveStatusJson(state)},
         {"statusText", toJson(statusText(state))}, {"tabs", std::move(tabs)}};
 }

@@ -21,6 +21,12 @@ QRectF roomIn(const QRectF& visibleFrame)
 
 double aboveCard(Strip strip) { return strip == Strip::Shown ? stripHeight + gap : 0; }
 
+QRect wholeBar(const AdaptiveBarFrames& frames, Strip strip)
+{
+    const QRect bar = frames.card | frames.sideControls;
+    return strip == Strip::Shown ? bar | frames.strip : bar;
+}
+
 double fraction(double value)
 {
     return value > 0 ? std::min(value, 1.0) : 0; // also for what is no number
@@ -176,6 +182,50 @@ AdaptiveBarFrames movedTo(const AdaptiveBarFrames& frames, QPoint cardCorner)
     const QPoint offset = cardCorner - frames.card.topLeft();
     return {frames.card.translated(offset), frames.strip.translated(offset),
         frames.sideControls.translated(offset)};
+}
+
+AdaptiveBarFrames between(
+    const AdaptiveBarFrames& from, const AdaptiveBarFrames& to, double progress)
+{
+    const auto moved = [progress](const QRect& start, const QRect& end) {
+        return QRect(start.topLeft() + (end.topLeft() - start.topLeft()) * progress, end.size());
+    };
+    return {moved(from.card, to.card), moved(from.strip, to.strip),
+        moved(from.sideControls, to.sideControls)};
+}
+
+AdaptiveBarFrames heldBelow(QPoint pointer, const AdaptiveBarFrames& last,
+    const AdaptiveBarFrames& next, Strip strip, const QRectF& visibleFrame)
+{
+    const bool isOnControls = last.sideControls.contains(pointer);
+    // What unfolds does so below the small bar's line.
+    const int upperPart = std::max(last.card.height() / 2, int(smallBar.height()));
+    const bool isOnUpperPart = pointer.y() < last.card.top() + upperPart;
+    const bool isOnLeftHalf = !isOnControls && pointer.x() < last.card.center().x();
+    const QRect& from = isOnControls ? last.sideControls : last.card;
+    const QRect& to = isOnControls ? next.sideControls : next.card;
+    const QPoint offset(isOnLeftHalf ? from.left() - to.left() : from.right() - to.right(),
+        isOnControls || isOnUpperPart ? from.top() - to.top() : from.bottom() - to.bottom());
+
+    const QRect room = roomIn(visibleFrame).toRect();
+    QRect bar = wholeBar(next, strip);
+    const QPoint corner = bar.topLeft();
+    bar.translate(offset);
+    bar.moveRight(std::min(bar.right(), room.right()));
+    bar.moveBottom(std::min(bar.bottom(), room.bottom()));
+    bar.moveLeft(std::max(bar.left(), room.left()));
+    bar.moveTop(std::max(bar.top(), room.top()));
+    AdaptiveBarFrames held = movedTo(next, next.card.topLeft() + bar.topLeft() - corner);
+    // These fit anywhere beside the bar.
+    if (isOnControls)
+        held.sideControls.moveTop(std::clamp(last.sideControls.top(), bar.top(),
+            std::max(bar.top(), bar.bottom() + 1 - held.sideControls.height())));
+    return held;
+}
+
+bool isOver(const AdaptiveBarFrames& frames, Strip strip, QPoint pointer)
+{
+    return wholeBar(frames, strip).contains(pointer);
 }
 
 QPointF placeOf(const QRect& card, Strip strip, const QRectF& visibleFrame)

@@ -48,6 +48,15 @@ enum class Strip { Shown, Hidden };
 AdaptiveBarFrames framesAt(QPointF place, QSize cardSize, Strip strip, const QRectF& visibleFrame);
 // The same with the card's upper left corner elsewhere.
 AdaptiveBarFrames movedTo(const AdaptiveBarFrames& frames, QPoint cardCorner);
+// On the way from one place to another, of the same sizes
+AdaptiveBarFrames between(
+    const AdaptiveBarFrames& from, const AdaptiveBarFrames& to, double progress);
+// The bar that is to stand at `next`, while somebody has the pointer over it at `last`: what is
+// below the pointer stays there, as far as the bar then lies in the visible frame.
+AdaptiveBarFrames heldBelow(QPoint pointer, const AdaptiveBarFrames& last,
+    const AdaptiveBarFrames& next, Strip strip, const QRectF& visibleFrame);
+// Whether the pointer is over the bar or between its windows.
+bool isOver(const AdaptiveBarFrames& frames, Strip strip, QPoint pointer);
 // The place at which a bar that was moved to this card's frame would stand by itself.
 QPointF placeOf(const QRect& card, Strip strip, const QRectF& visibleFrame);
 

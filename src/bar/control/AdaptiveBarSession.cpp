@@ -17,6 +17,12 @@ bool hasSummary(const AdaptiveBarState& state)
         || state.liveControl.sessionSummaryState.phase == Summary::Summarizing;
 }
 
+void setSummary(AdaptiveBarState& state, const std::optional<GeminiLiveSessionSummary>& summary)
+{
+    state.liveControl.latestSessionSummary =
+        summary ? std::optional(summary->forReading()) : std::nullopt;
+}
+
 void showSummaryCard(AdaptiveBarState& state)
 {
     closeEndLiveSessionConfirmation(state);
@@ -150,7 +156,7 @@ void applySummaryState(AdaptiveBarState& state, const Summary& summaryState)
 void applyLatestSummary(
     AdaptiveBarState& state, const std::optional<GeminiLiveSessionSummary>& summary)
 {
-    state.liveControl.latestSessionSummary = summary;
+    setSummary(state, summary);
     if (summary) showSummaryCard(state);
 }
 
@@ -158,7 +164,7 @@ void showSummaryOrReset(AdaptiveBarState& state, const Summary& summaryState,
     const std::optional<GeminiLiveSessionSummary>& summary)
 {
     state.liveControl.sessionSummaryState = summaryState;
-    state.liveControl.latestSessionSummary = summary;
+    setSummary(state, summary);
     closeEndLiveSessionConfirmation(state);
     if (hasSummary(state))
         showSummaryCard(state);

@@ -62,6 +62,7 @@ struct AdaptiveBarContentModel {
 
     std::optional<AdaptiveBarScreenQuestionAnswerPreview> screenQuestionAnswerPreview;
     bool isScreenQuestionTranscriptHidden = true;
+    std::optional<AdaptiveBarReturnedQuestion> returnedQuestion;
     std::optional<AdaptiveBarDeepThinkingProgress> deepThinkingProgress;
 
     AdaptiveBarTextPromptMode textPromptMode = AdaptiveBarTextPromptMode::GeminiLive;
@@ -123,10 +124,13 @@ struct AdaptiveBarLiveControlModel {
     bool isThinking = false;
     bool isSearching = false;
     bool isSpeaking = false;
+    bool isVoiceHeard = false; // also when the session listens again already
     GeminiLiveSessionStatus liveSessionStatus;
     GeminiLiveListeningMode liveListeningMode = GeminiLiveListeningMode::HandsFree;
+    bool hasMicrophone = true;
     bool isLiveMicrophoneMuted = true;
     bool isLivePaused = false;
+    bool isConnectionLost = false; // it ended the last session, which can go on
     QString liveShortcutPrimaryDisplayText;
     bool canStartLiveSession = false;
     bool hasSessionInstructions = false;

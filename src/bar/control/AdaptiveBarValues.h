@@ -125,6 +125,19 @@ struct AdaptiveBarScreenQuestionAnswerPreview {
     bool operator==(const AdaptiveBarScreenQuestionAnswerPreview&) const = default;
 };
 
+// A question that failed, for the field in which it was typed.
+struct AdaptiveBarReturnedQuestion {
+    QUuid id; // the same question may fail twice
+    QString text;
+
+    static void fields(auto& self, auto&& field)
+    {
+        field("id", self.id);
+        field("text", self.text);
+    }
+    bool operator==(const AdaptiveBarReturnedQuestion&) const = default;
+};
+
 enum class AdaptiveBarScreenQuestionTranscriptSpeaker { User, Assistant };
 template <>
 inline constexpr auto namesOf<AdaptiveBarScreenQuestionTranscriptSpeaker> =

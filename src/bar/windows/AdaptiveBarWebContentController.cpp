@@ -126,6 +126,7 @@ void AdaptiveBarWebContentController::answerSessionActions()
             m_manager.startLiveSession(*kind);
     });
     on("toggleLiveSession", &Manager::toggleLiveSession);
+    on("continueLostSession", &Manager::continueLostSession);
     on("toggleLiveStartChooser", &Manager::toggleLiveStartChooser);
     on("dismissLiveStartChooser", &Manager::dismissLiveStartChooser);
     on("openProjectHistory", &Manager::openProjectHistory);

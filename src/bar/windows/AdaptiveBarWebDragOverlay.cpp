@@ -16,15 +16,20 @@ QRegion AdaptiveBarWebDragOverlay::hitRegion() const
     if (!panelWindow) return {};
     QRect panel = panelWindow->panelGeometry().translated(-panelWindow->pos());
     if (m_handle == Handle::Everything) return panel;
-    constexpr int edge = 24;
+    const int edge = m_handle == Handle::SmallBar ? 48 : 24;
     panel.setHeight(std::min(panel.height(), edge));
     return QRegion(panel) - regionOf(noDragRects());
+}
+
+bool AdaptiveBarWebDragOverlay::takesClicks() const
+{
+    return m_handle == Handle::SmallBar || m_handle == Handle::Everything;
 }
 
 void AdaptiveBarWebDragOverlay::mousePressEvent(QMouseEvent* event)
 {
     if (event->button() != Qt::LeftButton) return;
-    m_drag.press(event->globalPosition().toPoint(), m_handle == Handle::Everything ? 4 : 1);
+    m_drag.press(event->globalPosition().toPoint(), takesClicks() ? 4 : 1);
 }
 
 void AdaptiveBarWebDragOverlay::mouseMoveEvent(QMouseEvent* event)
@@ -39,7 +44,7 @@ void AdaptiveBarWebDragOverlay::mouseReleaseEvent(QMouseEvent* event)
 {
     if (event->button() != Qt::LeftButton) return;
     releaseKeyboard();
-    if (m_drag.release() && m_handle == Handle::Everything && onClick) onClick();
+    if (m_drag.release() && takesClicks()) onClick(event->position().toPoint());
 }
 
 void AdaptiveBarWebDragOverlay::keyPressEvent(QKeyEvent* event)

@@ -4,20 +4,22 @@
 #include "webpanel/WindowDragRegionView.h"
 
 // Moves the whole bar by the upper edge of its card, or by all that is no control on the strip. The
-// folded bar can be held anywhere, and a click opens it.
+// small bar can be held by its words, too, and the folded one anywhere. Clicks there go through.
 class AdaptiveBarWebDragOverlay : public WindowDragRegionView {
 public:
-    enum class Handle { UpperEdge, DeclaredRegions, Everything };
+    enum class Handle { UpperEdge, SmallBar, DeclaredRegions, Everything };
 
     AdaptiveBarWebDragOverlay(AdaptiveBarDrag& drag, Handle handle) : m_drag(drag), m_handle(handle)
     {
     }
-    std::function<void()> onClick; // where everything is a handle
+    // On the small bar or the folded one
+    std::function<void(QPoint place)> onClick = [](QPoint) { };
 
     void setHandle(Handle handle);
 
 private:
     QRegion hitRegion() const override;
+    bool takesClicks() const;
     void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;

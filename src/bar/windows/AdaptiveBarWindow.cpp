@@ -8,12 +8,15 @@
 
 using Handle = AdaptiveBarWebDragOverlay::Handle;
 
+static constexpr std::chrono::milliseconds untilLetGo(150);
+
 AdaptiveBarWindow::AdaptiveBarWindow(const Services& services)
     : m_manager(services.manager)
     , m_textHeight(pageTextHeight())
     , m_drag({.begin = [this] { beginDrag(); },
           .move = [this](QPoint offset) { drag(offset); },
           .end = [this] { endDrag(); }})
+    , m_letGo(services.clock, [this] { letGo(); })
     , m_content(services.manager, services.engine, m_textHeight, services.appearance,
           services.clock, [this](QSize cardSize) { applyShape(cardSize); })
     , m_menu(services.manager, services.appearance, services.clock)
@@ -30,15 +33,33 @@ AdaptiveBarWindow::AdaptiveBarWindow(const Services& services)
 {
     for (std::size_t each = 0; each < m_keyboards.size(); ++each)
         m_keyboards[each]->onLeft = [this, each](auto reason) { passKeyboardOn(each, reason); };
-    cardOverlay().onClick = [this] { m_manager.change(setMinimizedTextCollapsed, false); };
+    cardOverlay().onClick = [this](QPoint place) {
+        if (m_shape.handle == Handle::Everything)
+            m_manager.change(setMinimizedTextCollapsed, false);
+        else
+            m_card.host().click(place);
+    };
     m_glide.setDuration(280);
     m_glide.setEasingCurve(QEasingCurve::OutCubic);
-    QObject::connect(&m_glide, &QVariantAnimation::valueChanged, &m_context,
-        [this](const QVariant& corner) { moveCardTo(corner.toPoint()); });
+    m_glide.setStartValue(0.0);
+    m_glide.setEndValue(1.0);
+    QObject::connect(
+        &m_glide, &QVariantAnimation::valueChanged, &m_context, [this](const QVariant& progress) {
+            arrange(between(m_glidesFrom, m_glidesTo, progress.toDouble()));
+        });
     watchScreens();
 
     m_observations = {services.engine.compositor().isRunning.observe(
                           [this](bool isRunning) { m_sideControls.setHasRim(isRunning); }),
+        m_inUse.fullScreen.observe([this](auto window) {
+            for (PanelWindow* each :
+                std::initializer_list<PanelWindow*>{&m_card, &m_strip, &m_sideControls})
+                each->setFullScreenWindow(window);
+        }),
+        m_inUse.active.observeChanges([this](auto window) {
+            for (BorrowedKeyboard* keyboard : m_keyboards)
+                keyboard->returnUnasked(window, m_inUse.lastOther());
+        }),
         services.appearance.mode.observeChanges([this](auto) { m_sideControls.update(); }),
         m_manager.state.observe([this](const AdaptiveBarState& state) { follow(state); })};
 }
@@ -54,17 +75,37 @@ void AdaptiveBarWindow::follow(const AdaptiveBarState& state)
 {
     const AdaptiveBarPositionModel last = std::exchange(m_position, state.position);
     m_sideControls.follow(state);
+    followWaysToStart(state.liveControl.isLiveStartChooserPresented && state.position.isVisible);
     if (state.position.isVisible != last.isVisible) return last.isVisible ? hide() : show();
     const bool isMoved = state.position.normalizedPosition != last.normalizedPosition
         || state.position.screenID != last.screenID;
     if (isMoved && last.isVisible)
-        settle(state.position.shouldAnimatePositionChange ? Glide::Allowed : Glide::Never);
+        settle(state.position.shouldAnimatePositionChange ? Move::Gliding : Move::AtOnce);
+}
+
+// They close like any menu, by Escape and by a click elsewhere.
+void AdaptiveBarWindow::followWaysToStart(bool isOpen)
+{
+    if (isOpen == m_clicksElsewhere.has_value()) return;
+    BorrowedKeyboard& keyboard = *m_keyboards[1];
+    if (isOpen) {
+        m_hasKeyboardForWays = !keyboard.isTaken();
+        keyboard.take();
+        m_clicksElsewhere.emplace([this] {
+            m_hasKeyboardForWays = false; // it goes where the click went
+            later(&m_context, [this] { m_manager.dismissLiveStartChooser(); });
+        });
+    } else {
+        m_clicksElsewhere.reset();
+        if (std::exchange(m_hasKeyboardForWays, false)) keyboard.giveBack();
+    }
 }
 
 void AdaptiveBarWindow::show()
 {
     // What changed meanwhile must not be seen to change.
     applyShape(panelSize(m_manager.state(), m_textHeight));
+    settle(Move::AtOnce); // it may have been moved, too
     m_content.page().sendNow();
     m_card.show();
     showCompanions();
@@ -74,8 +115,16 @@ void AdaptiveBarWindow::hide()
 {
     m_drag.cancel();
     m_glide.stop();
+    m_letGo.cancel();
     m_card.hide();
     showCompanions();
+}
+
+static Handle handleOf(const AdaptiveBarState& state)
+{
+    if (state.content.mode != AdaptiveBarMode::Minimized || shouldShowSessionEndSurface(state))
+        return Handle::UpperEdge;
+    return isCollapsedMinimizedBar(state) ? Handle::Everything : Handle::SmallBar;
 }
 
 void AdaptiveBarWindow::applyShape(QSize cardSize)
@@ -86,12 +135,12 @@ void AdaptiveBarWindow::applyShape(QSize cardSize)
     const Shape shape{.cardSize = cardSize,
         .strip = isExpanded ? Strip::Shown : Strip::Hidden,
         .hasSideControls = showsSideControls(state),
-        .isFolded = isCollapsedMinimizedBar(state) && !shouldShowSessionEndSurface(state)};
+        .handle = handleOf(state)};
     if (shape == m_shape) return;
     m_shape = shape;
-    settle();
+    settle(Move::HeldByPointer);
     showCompanions();
-    cardOverlay().setHandle(shape.isFolded ? Handle::Everything : Handle::UpperEdge);
+    cardOverlay().setHandle(shape.handle);
 }
 
 AdaptiveBarWebDragOverlay& AdaptiveBarWindow::cardOverlay()
@@ -132,7 +181,7 @@ void AdaptiveBarWindow::showStrip()
 }
 
 // To where the state has the bar.
-void AdaptiveBarWindow::settle(Glide glide)
+void AdaptiveBarWindow::settle(Move move)
 {
     const AdaptiveBarPositionModel& position = m_manager.state().position;
     const auto screen = barScreen(position, m_screens);
@@ -144,10 +193,34 @@ void AdaptiveBarWindow::settle(Glide glide)
     // The pointer holds the card by its upper edge.
     if (m_drag.isMoving()) return arrange(movedTo(frames, m_frames.card.topLeft()));
     m_glide.stop();
-    if (glide == Glide::Never) return arrange(frames);
-    m_glide.setStartValue(m_frames.card.topLeft());
-    m_glide.setEndValue(frames.card.topLeft());
+    m_letGo.cancel();
+    if (move == Move::Gliding) return glideTo(frames);
+    if (move == Move::AtOnce || !isBelowPointer()) return arrange(frames);
+    const AdaptiveBarFrames held =
+        heldBelow(QCursor::pos(), m_frames, frames, m_shape.strip, screen->visibleFrame);
+    arrange(held);
+    if (held != frames) m_letGo.schedule(untilLetGo);
+}
+
+void AdaptiveBarWindow::glideTo(const AdaptiveBarFrames& frames)
+{
+    m_glidesFrom = m_frames;
+    m_glidesTo = frames;
     m_glide.start();
+}
+
+bool AdaptiveBarWindow::isBelowPointer() const
+{
+    return m_card.isVisible()
+        && isOver(m_frames, m_strip.isVisible() ? Strip::Shown : Strip::Hidden, QCursor::pos());
+}
+
+void AdaptiveBarWindow::letGo()
+{
+    if (isBelowPointer())
+        m_letGo.schedule(untilLetGo);
+    else
+        settle(Move::Gliding);
 }
 
 void AdaptiveBarWindow::arrange(const AdaptiveBarFrames& frames)
@@ -160,15 +233,13 @@ void AdaptiveBarWindow::arrange(const AdaptiveBarFrames& frames)
     m_card.setPanelGeometry(frames.card);
 }
 
-void AdaptiveBarWindow::moveCardTo(QPoint corner) { arrange(movedTo(m_frames, corner)); }
-
 void AdaptiveBarWindow::watchScreens()
 {
     // In a later turn: Qt and the window manager move the windows of a screen that goes, too.
     const auto changed = [this] {
         later(&m_context, [this] {
             m_screens = connectedBarScreens();
-            settle();
+            settle(Move::AtOnce);
         });
     };
     const auto watch = [this, changed](QScreen* screen) {
@@ -187,6 +258,7 @@ void AdaptiveBarWindow::watchScreens()
 void AdaptiveBarWindow::beginDrag()
 {
     m_glide.stop();
+    m_letGo.cancel();
     m_draggedFrom = m_frames.card.topLeft();
     m_manager.change([](AdaptiveBarState& state) { state.content.isDragging = true; });
     showSnapGuide();
@@ -194,7 +266,10 @@ void AdaptiveBarWindow::beginDrag()
 
 void AdaptiveBarWindow::drag(QPoint offset)
 {
-    moveCardTo(m_draggedFrom + offset);
+    m_frames = movedTo(m_frames, m_draggedFrom + offset);
+    m_card.setPanelGeometry(m_frames.card);
+    m_strip.movePanelBeside(m_card, m_frames.strip.topLeft());
+    m_sideControls.movePanelBeside(m_card, m_frames.sideControls.topLeft());
     showSnapGuide();
 }
 
@@ -208,7 +283,7 @@ void AdaptiveBarWindow::endDrag()
     if (const auto anchor = anchorNear(place, screen->visibleFrame))
         place = anchorPlaces(screen->visibleFrame)[std::size_t(*anchor)];
     m_manager.updatePositionFromWindowFrame(place, *screen);
-    settle(); // also where that is the place it came from
+    settle(Move::AtOnce); // also where that is the place it came from
 }
 
 // On the screen that the bar has come to.

@@ -6,6 +6,8 @@
 #include "AdaptiveBarWebContentController.h"
 #include "AdaptiveBarWebDragOverlay.h"
 #include "bar/control/AdaptiveBarPlacement.h"
+#include "platform/ClicksElsewhere.h"
+#include "platform/WindowInUse.h"
 #include "webpanel/WebPanelWindow.h"
 
 #include <QVariantAnimation>
@@ -34,7 +36,7 @@ private:
         QSize cardSize;
         Strip strip = Strip::Hidden;
         bool hasSideControls = false;
-        bool isFolded = false;
+        AdaptiveBarWebDragOverlay::Handle handle = AdaptiveBarWebDragOverlay::Handle::UpperEdge;
 
         bool operator==(const Shape&) const = default;
     };
@@ -44,14 +46,18 @@ private:
     void hide();
     void applyShape(QSize cardSize);
     AdaptiveBarWebDragOverlay& cardOverlay();
+    void followWaysToStart(bool isOpen);
     void showCompanions();
     void showStrip();
     void passKeyboardOn(std::size_t from, Qt::FocusReason reason);
 
-    enum class Glide { Allowed, Never };
-    void settle(Glide glide = Glide::Never);
+    // HeldByPointer: what is below the pointer stays there until it leaves the bar.
+    enum class Move { AtOnce, Gliding, HeldByPointer };
+    void settle(Move move);
+    void glideTo(const AdaptiveBarFrames& frames);
     void arrange(const AdaptiveBarFrames& frames);
-    void moveCardTo(QPoint corner);
+    bool isBelowPointer() const;
+    void letGo();
     void watchScreens();
 
     void beginDrag();
@@ -69,6 +75,9 @@ private:
     AdaptiveBarDrag m_drag;
     QPoint m_draggedFrom; // the card's corner
     QVariantAnimation m_glide;
+    AdaptiveBarFrames m_glidesFrom;
+    AdaptiveBarFrames m_glidesTo;
+    DelayedAction m_letGo; // while the bar stays below the pointer instead of at its place
 
     AdaptiveBarWebContentController m_content;
     AdaptiveBarMenuWebContentController m_menu;
@@ -78,6 +87,10 @@ private:
     AdaptiveBarSideControls m_sideControls;
     // Of the strip, the card and the side controls, as one reads them
     std::array<BorrowedKeyboard*, 3> m_keyboards;
+
+    const WindowInUse m_inUse;
+    std::optional<ClicksElsewhere> m_clicksElsewhere; // while the ways to start are open
+    bool m_hasKeyboardForWays = false;
 
     QObject m_context; // of the connections below
     std::vector<Observation> m_observations;

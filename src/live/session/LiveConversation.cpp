@@ -14,6 +14,7 @@ namespace {
 constexpr auto thinkingIndicatorDelay = 800ms;
 constexpr auto thinkingTimeLimit = 90s;
 constexpr qsizetype longestKeptSpeech = 6000; // pieces of 20 ms
+constexpr auto microphoneSilenceLimit = 2s;
 
 }
 
@@ -28,6 +29,7 @@ LiveConversation::LiveConversation(LiveSessionState& state, Clock& clock,
     , m_transcripts(state, clock)
     , m_thinkingIndicator(clock, [this] { showWaiting(); })
     , m_thinkingTimeout(clock, [this] { giveUpWaiting(); })
+    , m_microphoneLoss(clock, [this] { loseMicrophone(); })
 {
 }
 
@@ -42,6 +44,7 @@ void LiveConversation::end()
 {
     beginConnection(nullptr);
     m_keptSpeech = std::nullopt;
+    m_microphoneLoss.cancel();
     m_voice.reset();
 }
 
@@ -96,7 +99,7 @@ void LiveConversation::setMicrophoneMuted(bool isMuted)
         }
         m_userActed();
     }
-    m_inputs.microphone.setMicrophoneMuted(isMuted);
+    m_inputs.microphone.setMicrophoneMuted(isMuted || m_isScreenLocked);
 }
 
 void LiveConversation::setHandsFreePaused(bool isPaused)
@@ -112,6 +115,17 @@ void LiveConversation::setHandsFreePaused(bool isPaused)
         m_voice.forgetInterruption();
     }
     setMicrophoneMuted(isPaused);
+    setPhase(Phase::Listening);
+}
+
+void LiveConversation::setScreenLocked(bool isLocked)
+{
+    m_isScreenLocked = isLocked;
+    m_inputs.microphone.setMicrophoneMuted(isLocked || m_state.isMicrophoneMuted());
+    if (!m_state.isConnected()) return;
+    m_turn.isOutputSuppressed |= m_turn.isRunning; // half an answer is none
+    if (!isLocked) return;
+    stopVoice();
     setPhase(Phase::Listening);
 }
 
@@ -177,6 +191,24 @@ void LiveConversation::onAudioSuppressed(double level, double seconds)
 {
     m_state.suppressedEchoAudioChunkCount.set(m_state.suppressedEchoAudioChunkCount() + 1);
     if (m_voice.isInterruptedBy(level, seconds)) interruptModelOutputLocally();
+}
+
+// Comes all the time, also while muted, for as long as there is a microphone.
+void LiveConversation::onAudioPowerLevel(double level)
+{
+    m_state.currentAudioPowerLevel.set(level);
+    if (!m_state.hasMicrophone()) m_state.hasMicrophone.set(true);
+    m_microphoneLoss.schedule(microphoneSilenceLimit);
+}
+
+void LiveConversation::loseMicrophone()
+{
+    m_state.hasMicrophone.set(false);
+    m_state.currentAudioPowerLevel.set(0);
+    if (isPushToTalk())
+        onAudioActivityEnd();
+    else
+        onAudioStreamEnd(); // what was said until then can be answered
 }
 
 // The provider may go on: the rest of its answer is dropped.
@@ -264,7 +296,7 @@ void LiveConversation::cancelThinkingTimers()
 
 bool LiveConversation::isOutputIgnored() const
 {
-    return m_state.isLivePaused() || m_turn.isOutputSuppressed
+    return m_state.isLivePaused() || m_isScreenLocked || m_turn.isOutputSuppressed
         || m_turn.requestedAnswer == Answer::SuppressingPreviousOutput;
 }
 

@@ -38,6 +38,9 @@ public:
     // What the user does with the microphone
     void setMicrophoneMuted(bool isMuted);
     void setHandsFreePaused(bool isPaused);
+    // Meanwhile nobody is heard or answered, whatever the keys say.
+    void setScreenLocked(bool isLocked);
+    bool isScreenLocked() const { return m_isScreenLocked; }
 
     // Before the user asks for an answer without speaking: by a text, by a chip, by a button.
     // `reason` tells the model why it learns what the user works in.
@@ -76,7 +79,7 @@ public:
     void onAudioActivityEnd() override;
     void onAudioStreamEnd() override;
     void onAudioSuppressed(double level, double seconds) override;
-    void onAudioPowerLevel(double level) override { m_state.currentAudioPowerLevel.set(level); }
+    void onAudioPowerLevel(double level) override;
     void onPlaybackActivityChanged(bool isActive) override;
     void onPlaybackError(const QString& message) override;
 
@@ -107,6 +110,7 @@ private:
     {
         return isPushToTalk() && m_state.isActive() && (!m_turn.client || m_turn.isLost);
     }
+    void loseMicrophone();
     void interruptModelOutputLocally();
     void startUserTurnListening();
     void cutOffRunningAnswer();
@@ -123,10 +127,12 @@ private:
     LiveUsageTracker& m_usage;
     const std::function<void()> m_userActed;
 
+    bool m_isScreenLocked = false;
     bool m_isWorthKeeping = false;
     LiveTranscripts m_transcripts;
     Turn m_turn;
     std::optional<KeptSpeech> m_keptSpeech;
     DelayedAction m_thinkingIndicator;
     DelayedAction m_thinkingTimeout;
+    DelayedAction m_microphoneLoss;
 };

@@ -16,8 +16,18 @@ void LiveScreenSharing::stop()
 {
     m_recovery.cancel();
     m_screen.stop();
+    m_screen.preferScreen(std::nullopt);
     m_state.sharedScreen.set(std::nullopt);
     forgetFrame();
+}
+
+void LiveScreenSharing::moveTo(quint32 screenNumber)
+{
+    const auto& shared = m_state.sharedScreen();
+    if (!m_state.isActive() || !shared || shared->number == screenNumber) return;
+    m_screen.preferScreen(screenNumber);
+    forgetFrame();
+    m_recovery.start([this](std::stop_token stop) { return restart(0s, stop); });
 }
 
 void LiveScreenSharing::forgetFrame()
@@ -29,7 +39,7 @@ void LiveScreenSharing::forgetFrame()
 
 void LiveScreenSharing::onJPEGFrame(const QByteArray& jpeg)
 {
-    if (!m_state.isConnected() || m_state.isLivePaused()) return;
+    if (!m_state.isConnected() || m_state.isLivePaused() || m_conversation.isScreenLocked()) return;
     m_latestFrame = jpeg;
     m_conversation.client()->sendVideoFrame(jpeg);
     m_state.sentVideoFrameCount.set(m_state.sentVideoFrameCount() + 1);
@@ -43,12 +53,12 @@ void LiveScreenSharing::onStoppedWithError(const QString& message)
     forgetFrame();
     m_state.showMessage(localizedFormat(
         "Screen sharing paused: %@. Reconnecting screen sharing automatically.", {message}));
-    m_recovery.start([this](std::stop_token stop) { return restart(stop); });
+    m_recovery.start([this](std::stop_token stop) { return restart(1s, stop); });
 }
 
-Task<> LiveScreenSharing::restart(std::stop_token stop)
+Task<> LiveScreenSharing::restart(std::chrono::milliseconds delay, std::stop_token stop)
 {
-    co_await m_clock.sleep(1s, stop);
+    co_await m_clock.sleep(delay, stop);
     m_screen.stop();
     std::optional<QString> message;
     try {

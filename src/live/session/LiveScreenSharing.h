@@ -17,6 +17,8 @@ public:
 
     Task<> start(std::stop_token stop);
     void stop();
+    // The user works there now.
+    void moveTo(quint32 screenNumber);
     // The model has seen nothing yet, or not for a while.
     void requestFrame() { m_screen.requestFrame(); }
     // What was seen is not to be read any more.
@@ -31,7 +33,7 @@ public:
 private:
     void onJPEGFrame(const QByteArray& jpeg) override;
     void onStoppedWithError(const QString& message) override;
-    Task<> restart(std::stop_token stop);
+    Task<> restart(std::chrono::milliseconds delay, std::stop_token stop);
     void publishDebugInfo(std::optional<qsizetype> frameSize);
 
     LiveSessionState& m_state;

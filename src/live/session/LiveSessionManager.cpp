@@ -131,6 +131,8 @@ Task<> LiveSessionManager::startLiveSession(std::stop_token stop)
 void LiveSessionManager::resetForStart()
 {
     m_state.showMessage(std::nullopt);
+    m_state.isConnectionLost.set(false);
+    m_state.hasMicrophone.set(true);
     m_state.latestSessionSummary.set(std::nullopt);
     m_state.sessionSummaryState.set({});
     for (auto* counter : {&m_state.sentAudioChunkCount, &m_state.sentVideoFrameCount,
@@ -159,7 +161,9 @@ Task<> LiveSessionManager::startMicrophone(std::stop_token stop)
     try {
         co_await m_inputs.microphone.start(setup, m_conversation, stop);
     } catch (const std::exception& error) {
-        throw GeminiLiveMicrophoneStreamerError::failedToStart(error);
+        qWarning("⚠️ %s", GeminiLiveMicrophoneStreamerError::failedToStart(error).what());
+        m_inputs.microphone.stop();
+        m_state.hasMicrophone.set(false); // one can type
     }
 }
 
@@ -227,6 +231,7 @@ void LiveSessionManager::completeReconnect(bool isResumed)
 void LiveSessionManager::endSessionAfterReconnectExhaustion(std::exception_ptr reason)
 {
     const auto localSummary = m_summarizer.localSummary();
+    m_state.isConnectionLost.set(true);
     try {
         std::rethrow_exception(reason);
     } catch (const std::exception& error) {
@@ -418,6 +423,12 @@ void LiveSessionManager::setLivePaused(bool isPaused)
         m_screen.requestFrame();
         m_opening.scheduleStarterNudge();
     }
+}
+
+void LiveSessionManager::setScreenLocked(bool isLocked)
+{
+    m_conversation.setScreenLocked(isLocked);
+    if (!isLocked) m_screen.requestFrame();
 }
 
 void LiveSessionManager::recordUserActivity()

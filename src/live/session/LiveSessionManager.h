@@ -37,6 +37,9 @@ public:
 
     void setLivePaused(bool isPaused);
     void setMicrophoneMuted(bool isMuted) { m_conversation.setMicrophoneMuted(isMuted); }
+    void setScreenLocked(bool isLocked);
+    // The model sees the screen on which the user works.
+    void shareScreen(quint32 number) { m_screen.moveTo(number); }
     // The user is there, though silent.
     void recordUserActivity();
 

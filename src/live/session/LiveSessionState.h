@@ -51,9 +51,12 @@ struct LiveSessionState {
 
     PublishedLater<double> currentAudioPowerLevel;
     PublishedLater<bool> isUserSpeechActive;
+    PublishedLater<bool> isVoiceHeard; // the model's, which outlasts its turn
+    PublishedLater<bool> hasMicrophone{true}; // else there is only typing
     PublishedLater<bool> isMicrophoneMuted{true};
     PublishedLater<bool> isLivePaused;
     PublishedLater<std::optional<int>> idleAutoEndWarningRemainingSeconds;
+    PublishedLater<bool> isConnectionLost; // for good: it ended the last session
     PublishedLater<std::optional<QString>> lastErrorMessage;
     PublishedLater<std::optional<GeminiLiveSessionNotice>> lastNotice; // the same text
 

@@ -78,8 +78,7 @@ void LiveSessionSummarizer::startAfterLostConnection(GeminiLiveSessionSummary lo
         Result result{.summary = localSummary,
             .updatesMemory = true,
             .endReason = "reconnect_exhausted_local_summary",
-            .closingMessage =
-                localized("Please continue your session from the memory Quillfern saved.")};
+            .closingMessage = localized("The connection was lost. Everything is saved.")};
         if (m_service) {
             const Answer answer = co_await askService(std::nullopt, stop);
             if (answer.summary) {

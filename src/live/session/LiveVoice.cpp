@@ -55,7 +55,8 @@ void LiveVoice::reset()
 {
     m_watchdog.cancel();
     m_echo.cancel();
-    m_isPlaying = m_isExpected = m_isMicrophoneSuppressed = false;
+    m_isExpected = m_isMicrophoneSuppressed = false;
+    m_state.isVoiceHeard.set(false);
     m_queuedEnd = {};
     forgetInterruption();
 }
@@ -93,7 +94,7 @@ bool LiveVoice::isInterruptedBy(double level, double seconds)
 
 void LiveVoice::setPlaying(bool isPlaying)
 {
-    m_isPlaying = isPlaying;
+    if (isPlaying != this->isPlaying()) m_state.isVoiceHeard.set(isPlaying);
     updateMicrophoneSuppression();
 }
 

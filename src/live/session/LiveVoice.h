@@ -13,8 +13,8 @@ public:
     LiveVoice(
         LiveSessionState& state, Clock& clock, LiveMicrophone& microphone, LivePlayback& playback);
 
-    bool isPlaying() const { return m_isPlaying; }
-    bool isAudible() const { return m_isPlaying || m_echo.isPending(); }
+    bool isPlaying() const { return m_state.isVoiceHeard(); }
+    bool isAudible() const { return isPlaying() || m_echo.isPending(); }
 
     // How much of what it was given is still to be played.
     std::chrono::milliseconds rest() const;
@@ -44,7 +44,6 @@ private:
     LiveMicrophone& m_microphone;
     LivePlayback& m_playback;
 
-    bool m_isPlaying = false;
     bool m_isExpected = false; // reports of what was stopped don't count
     bool m_isMicrophoneSuppressed = false;
     QDateTime m_queuedEnd;

@@ -56,7 +56,7 @@ std::optional<GeminiLiveSessionSummary> localSessionMemorySummary(
         nextSteps << localized("Continue from the last point in the conversation.");
 
     GeminiLiveSessionSummary summary;
-    summary.titleText = localized("Session memory saved");
+    summary.titleText = GeminiLiveSessionSummary::memoryTitle();
     summary.summaryText = localSessionMemoryText(transcript);
     summary.completedItems = itemsThatAre("done").mid(0, 4);
     summary.blockers = itemsThatAre("blocked").mid(0, 3);

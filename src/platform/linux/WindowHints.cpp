@@ -16,18 +16,65 @@ void showOnAllDesktops(const QWindow& window)
     constexpr uint32_t allDesktops = 0xFFFFFFFF;
     xcb_change_property(connection, XCB_PROP_MODE_REPLACE, xcb_window_t(window.winId()),
         atomNamed(connection, "_NET_WM_DESKTOP"), XCB_ATOM_CARDINAL, 32, 1, &allDesktops);
+    // xfwm4 takes the desktop for the last one, and goes by this.
+    const xcb_atom_t sticky = atomNamed(connection, "_NET_WM_STATE_STICKY");
+    xcb_change_property(connection, XCB_PROP_MODE_APPEND, xcb_window_t(window.winId()),
+        atomNamed(connection, "_NET_WM_STATE"), XCB_ATOM_ATOM, 32, 1, &sticky);
+}
+
+void showWhileOthersAreActive(QWindow& window)
+{
+    xcb_connection_t* connection = displayConnection();
+    if (!connection) return;
+    const xcb_atom_t normal = atomNamed(connection, "_NET_WM_WINDOW_TYPE_NORMAL");
+    xcb_change_property(connection, XCB_PROP_MODE_REPLACE, xcb_window_t(window.winId()),
+        atomNamed(connection, "_NET_WM_WINDOW_TYPE"), XCB_ATOM_ATOM, 32, 1, &normal);
+    // Qt sets the type again with each change of the window's flags, and takes it from here.
+    constexpr int normalType = 1;
+    window.setProperty("_q_xcb_wm_window_type", normalType);
+}
+
+void tellShadow(const QWindow& window, const QMargins& shadow)
+{
+    xcb_connection_t* connection = displayConnection();
+    if (!connection) return;
+    const QMargins pixels = shadow * window.devicePixelRatio();
+    const std::array extents = {uint32_t(pixels.left()), uint32_t(pixels.right()),
+        uint32_t(pixels.top()), uint32_t(pixels.bottom())};
+    xcb_change_property(connection, XCB_PROP_MODE_REPLACE, xcb_window_t(window.winId()),
+        atomNamed(connection, "_GTK_FRAME_EXTENTS"), XCB_ATOM_CARDINAL, 32, extents.size(),
+        extents.data());
+}
+
+void keepAbove(const QWindow& window, std::uint32_t fullScreenWindow)
+{
+    xcb_connection_t* connection = displayConnection();
+    if (!connection) return;
+    const auto id = xcb_window_t(window.winId());
+    if (fullScreenWindow)
+        xcb_change_property(connection, XCB_PROP_MODE_REPLACE, id, XCB_ATOM_WM_TRANSIENT_FOR,
+            XCB_ATOM_WINDOW, 32, 1, &fullScreenWindow);
+    else
+        xcb_delete_property(connection, id, XCB_ATOM_WM_TRANSIENT_FOR);
+    xcb_flush(connection);
 }
 
 void correctPosition(const QWindow& window, QPoint wanted)
 {
+    moveAsOnScreen(window, wanted, *window.screen());
+}
+
+void moveAsOnScreen(const QWindow& window, QPoint wanted, const QScreen& screen)
+{
     xcb_connection_t* connection = displayConnection();
     if (!connection) return;
     // The answer is the position, also where nothing changes. Qt would not even ask.
-    const QPoint origin = window.screen()->geometry().topLeft();
-    const QPoint place = (wanted - origin) * window.devicePixelRatio() + origin;
+    const QPoint origin = screen.geometry().topLeft();
+    const QPoint place = (wanted - origin) * screen.devicePixelRatio() + origin;
     const uint32_t values[] = {uint32_t(place.x()), uint32_t(place.y())};
     xcb_configure_window(connection, xcb_window_t(window.winId()),
         XCB_CONFIG_WINDOW_X | XCB_CONFIG_WINDOW_Y, values);
+    xcb_flush(connection);
 }
 
 void stackBelow(const QWindow& window, const QWindow& other)

@@ -208,7 +208,7 @@ TEST(AdaptiveBarCardsTest, GreetsASessionWithWhatItIsAbout)
              {project("Garden", GuidedTemplate), "Garden", anyBody},
              {project("", Generated), "New Session", anyBody},
              {guided, "Guide",
-                 "Your guided session is starting — quillfern will walk you through each step."}}) {
+                 "Your guided session is starting — Quillfern will walk you through each step."}}) {
         AdaptiveBarState state = connectedBar();
         presentSessionStartCard(state, c.project);
         EXPECT_EQ(state.content.card.titleText, c.title);

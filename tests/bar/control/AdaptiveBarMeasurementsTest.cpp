@@ -39,7 +39,7 @@ TEST(AdaptiveBarMeasurements, ThePanelHasTheSizeOfItsPicture)
         {"screenQuestion", {520, 148}}, {"screenAnswer", {520, 184}},
         {"earlierQuestions", {520, 258}}, {"endQuestion", {520, 140}}, {"idleWarning", {336, 134}},
         {"summaryProgress", {348, 84}}, {"summaryFailure", {520, 120}}, {"summary", {520, 368}},
-        {"textBar", {520, 110}}, {"steps", {520, 100}}};
+        {"lost", {520, 212}}, {"textBar", {520, 110}}, {"steps", {520, 100}}};
     for (const auto& [name, edits] : barPictures())
         EXPECT_EQ(sizeOf(edits), sizes.at(name)) << qPrintable(name);
 }

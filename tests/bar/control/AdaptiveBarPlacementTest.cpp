@@ -120,6 +120,30 @@ TEST(AdaptiveBarPlacement, AGrowingCardKeepsTheEdgeThatIsNearerToTheScreens)
     EXPECT_EQ(frame(700, 200).card.bottomLeft(), frame(700, 300).card.bottomLeft());
 }
 
+TEST(AdaptiveBarPlacement, WhatWasClickedStaysBelowThePointer)
+{
+    const QRectF& screen = left.visibleFrame;
+    const auto at = [&](std::size_t anchor, QSize size, Strip strip) {
+        return framesAt(anchorPlaces(screen)[anchor], size, strip, screen);
+    };
+    for (const std::size_t anchor : {0, 1, 4, 7, 8}) {
+        const auto closed = at(anchor, small, Strip::Hidden);
+        const auto open = at(anchor, card, Strip::Shown);
+        const auto held =
+            heldBelow(closed.sideControls.center(), closed, open, Strip::Shown, screen);
+        if (anchor != 0) // there is no room to the left
+            EXPECT_EQ(held.sideControls, closed.sideControls) << anchor;
+        EXPECT_TRUE(screen.toRect().contains(held.card | held.strip | held.sideControls));
+        const auto closedAgain =
+            heldBelow(open.sideControls.center(), open, closed, Strip::Hidden, screen);
+        EXPECT_EQ(closedAgain.sideControls, open.sideControls) << anchor;
+
+        const auto foldedBar = heldBelow(closed.card.topLeft() + QPoint(20, 20), closed,
+            at(anchor, folded, Strip::Hidden), Strip::Hidden, screen);
+        EXPECT_EQ(foldedBar.card.topLeft(), closed.card.topLeft()) << anchor;
+    }
+}
+
 TEST(AdaptiveBarPlacement, AReleasedBarStaysInEveryForm)
 {
     for (const auto& [size, strip] : {std::pair(small, Strip::Hidden), {folded, Strip::Hidden},

@@ -36,7 +36,7 @@ protected:
     static void click(WebPanelWindow& panel, const QString& element)
     {
         EXPECT_TRUE(waitForPage(panel.host(), element));
-        clickAt(panel.panelGeometry().topLeft() + pointOf(panel.host(), element));
+        clickAt(panel.pos() + pointOf(panel.host(), element));
     }
 
     void startSession()
@@ -230,4 +230,101 @@ TEST_F(AdaptiveBarWindowTest, APanelIsPaintedAtEachMomentBetweenCardAndSmallBar)
             return isDone();
         }));
     }
+}
+
+// Runs under each window manager that is installed.
+TEST_F(AdaptiveBarWindowTest, CanBeSeenAndLeavesTheKeyboardOnEveryDesktop)
+{
+    const auto canBeSeen = [](QRect panel) {
+        return waitForColor(panel.bottomLeft() + QPoint(14, -3), "#f1f0e9");
+    };
+    const auto goesBelow = [this](const char* text) {
+        input({"type", QString(text) + "\n"});
+        return waitUntil([&] { return textBelow().endsWith(QByteArray(text) + "\n"); });
+    };
+    EXPECT_TRUE(canBeSeen(card().panelGeometry()));
+    startSession();
+    const QRect sideControls(card().panelGeometry().topRight() + QPoint(9, 0), QSize(28, 48));
+    const auto allCanBeSeen = [&] {
+        return canBeSeen(card().panelGeometry()) && canBeSeen(strip().panelGeometry())
+            && canBeSeen(sideControls);
+    };
+    clickAt({20, 700});
+    EXPECT_TRUE(goesBelow("one"));
+    EXPECT_TRUE(allCanBeSeen());
+
+    click(strip(), "document.querySelector('[role=tab]:nth-child(2)')");
+    EXPECT_TRUE(waitUntil(
+        [this] { return shown().content.selectedSurface == AdaptiveBarSurfaceTab::Plan; }));
+    EXPECT_TRUE(goesBelow("two"));
+    click(card(), "document.querySelector('textarea')");
+    EXPECT_TRUE(waitUntil([] { return card().isActiveWindow(); }));
+    input({"type", "to the model"});
+    input({"key", "Return"});
+    EXPECT_TRUE(waitUntil([this] { return client->lastText().contains("to the model"); }));
+    input({"key", "Escape"});
+    EXPECT_TRUE(waitUntil([] { return !card().isActiveWindow(); }));
+    EXPECT_TRUE(goesBelow("three"));
+    EXPECT_TRUE(allCanBeSeen());
+
+    for (const char* change : {"full screen", "window"}) {
+        input({"key", "alt+Return"}); // is the editor's own for this
+        // i3 puts nothing above a full-screen window that hasn't been its transient from the start.
+        if (qEnvironmentVariable("TEST_WINDOW_MANAGER") != "i3")
+            EXPECT_TRUE(allCanBeSeen()) << change;
+        EXPECT_TRUE(goesBelow(change));
+    }
+
+    clickAt(sideControls.topLeft() + QPoint(14, 12));
+    EXPECT_TRUE(waitUntil([] { return !strip().isVisible(); }));
+    click(card(), "document.querySelector('.fold')");
+    EXPECT_TRUE(waitUntil([] { return card().panelGeometry().size() == QSize(48, 48); }));
+    EXPECT_TRUE(canBeSeen(card().panelGeometry()));
+    EXPECT_TRUE(goesBelow("four"));
+    EXPECT_EQ(textBelow(), "one\ntwo\nthree\nfull screen\nwindow\nfour\n");
+}
+
+TEST_F(AdaptiveBarWindowTest, ItsWindowsStayTogetherOnTheWayToAnotherScreen)
+{
+    const auto xrandr = [](const QStringList& arguments) {
+        EXPECT_EQ(QProcess::execute("xrandr", arguments), 0);
+    };
+    xrandr({"--setmonitor", "left", "640/169x800/211+0+0", "screen"});
+    xrandr({"--setmonitor", "right", "640/169x800/211+640+0", "none"});
+    ASSERT_TRUE(waitUntil([] { return QGuiApplication::screens().size() == 2; }));
+    // In pixels, as everybody sees them
+    const auto placeOf = [](const QWidget& window) {
+        QProcess xdotool;
+        xdotool.start("xdotool", {"getwindowgeometry", "--shell", QString::number(window.winId())});
+        xdotool.waitForFinished();
+        const QString answer = xdotool.readAll();
+        const auto number = [&](const QString& name) {
+            return answer.section("\n" + name + "=", 1).section('\n', 0, 0).toInt();
+        };
+        return QPoint(number("X"), number("Y"));
+    };
+    const QWidget* sideControls = nullptr;
+    for (const QWidget* window : QApplication::topLevelWidgets())
+        if (dynamic_cast<const AdaptiveBarSideControls*>(window)) sideControls = window;
+    ASSERT_TRUE(sideControls);
+    // From the middle of the whole screen to that of its left half
+    ASSERT_TRUE(waitUntil([&] { return placeOf(*sideControls).x() < 600; }));
+    const QPoint start = placeOf(card());
+    const QPoint apart = placeOf(*sideControls) - start;
+    const QPoint held = start + QPoint(60, 4);
+    movePointer(held);
+    input({"mousedown", "1"});
+    // Some pixels remain where the scale is no whole number, and on the way of a step.
+    const auto isNear = [](QPoint place, QPoint other) {
+        return (place - other).manhattanLength() <= 8;
+    };
+    for (int x = 8; x < 600; x += 8) {
+        movePointer(held + QPoint(x, 200));
+        ASSERT_TRUE(waitUntil([&] { return isNear(placeOf(card()), start + QPoint(x, 200)); }))
+            << x << " is at " << (placeOf(card()) - start).x();
+        EXPECT_TRUE(isNear(placeOf(*sideControls), placeOf(card()) + apart));
+    }
+    input({"mouseup", "1"});
+    xrandr({"--delmonitor", "right"});
+    xrandr({"--delmonitor", "left"});
 }

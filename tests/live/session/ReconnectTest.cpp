@@ -78,8 +78,8 @@ TEST_F(SessionTest, ThirdLossInARowEndsTheSessionWithItsMemory)
     ASSERT_EQ(history.size(), 1u);
     EXPECT_EQ(history[0].endReason, "reconnect_exhausted_local_summary_timeout");
     EXPECT_TRUE(history[0].summary->summaryText.contains("Important"));
-    EXPECT_EQ(session->state().lastErrorMessage(),
-        "Please continue your session from the memory Quillfern saved.");
+    EXPECT_EQ(session->state().lastErrorMessage(), "The connection was lost. Everything is saved.");
+    EXPECT_TRUE(session->state().isConnectionLost());
     expectAllClosed();
 }
 

@@ -87,19 +87,31 @@ TEST_F(SessionTest, FailuresEndAStartWithTheirText)
     goLive(); // the second attempt succeeds
     session->stop();
 
-    microphone.failures = 2;
-    session->start();
-    run();
-    EXPECT_EQ(status(), Status::failed("Microphone input failed to start: no device"));
-    EXPECT_EQ(usage.last(), "gemini_live_session_failed");
-    expectAllClosed();
-
     screen.isFailing = true;
     session->start();
     run();
     EXPECT_EQ(status(), Status::failed("no display"));
+    EXPECT_EQ(usage.last(), "gemini_live_session_failed");
     EXPECT_EQ(session->state().lastNotice()->messageText, "no display");
     expectAllClosed();
+}
+
+TEST_F(SessionTest, OneCanTypeWithoutAMicrophone)
+{
+    microphone.failures = 2;
+    goLive();
+    EXPECT_FALSE(session->state().hasMicrophone());
+    EXPECT_TRUE(session->requests().sendTypedPrompt("Hello"));
+    session->stop();
+
+    goLive();
+    EXPECT_TRUE(session->state().hasMicrophone());
+    microphone.listener->onAudioPowerLevel(0.1);
+    run(2s); // unplugged
+    EXPECT_FALSE(session->state().hasMicrophone());
+    EXPECT_EQ(status(), Status::Connected);
+    microphone.listener->onAudioPowerLevel(0.1);
+    EXPECT_TRUE(session->state().hasMicrophone());
 }
 
 TEST_F(SessionTest, ConnectionLostBeforeGoingLiveFailsTheStart)
@@ -263,6 +275,39 @@ TEST_F(SessionTest, BusySessionIsNotIdle)
     model().onModelTurnComplete();
     run(900s);
     EXPECT_EQ(status(), Status::Disconnected);
+}
+
+TEST_F(SessionTest, TheModelSeesTheScreenToWhichTheBarWasMoved)
+{
+    const auto shared = [this] { return session->state().sharedScreen()->number; };
+    goLive();
+    session->shareScreen(7);
+    run();
+    EXPECT_EQ(shared(), 7u);
+    session->stop();
+    goLive();
+    EXPECT_EQ(shared(), 1u) << "a new session looks where the pointer is";
+}
+
+TEST_F(SessionTest, NobodyIsHeardOrAnsweredWhileTheScreenIsLocked)
+{
+    goLive();
+    modelSays("A long story", 10s);
+    session->setScreenLocked(true);
+    EXPECT_TRUE(microphone.isMuted);
+    session->setLivePaused(true); // the talk key, in the middle of a password
+    session->setLivePaused(false);
+    modelSays("that goes on");
+    EXPECT_TRUE(microphone.isMuted);
+    EXPECT_EQ(playback.queued, 0);
+
+    session->setScreenLocked(false);
+    EXPECT_FALSE(microphone.isMuted);
+    modelSays("to its end");
+    EXPECT_EQ(playback.queued, 0);
+    model().onModelTurnComplete();
+    modelSays("Welcome back");
+    EXPECT_GT(playback.queued, 0);
 }
 
 TEST_F(SessionTest, ScreenSharingIsTakenUpOnceMore)

@@ -6,12 +6,14 @@ import type { Listening } from "./state";
 // Hands-free, the whole session pauses; else only the microphone is closed.
 export function Microphone({ listening }: { listening: Listening }) {
     const isActive =
-        listening.mode === "handsFree" ? !listening.isLivePaused : !listening.isMicrophoneMuted;
+        listening.isEnabled &&
+        (listening.mode === "handsFree" ? !listening.isLivePaused : !listening.isMicrophoneMuted);
+    const deed = text(isActive ? "bar.mute" : "bar.unmute");
     return (
         <Tool
             icon={isActive ? "mic" : "mic-off"}
             label={text("bar.microphone")}
-            title={text(isActive ? "bar.mute" : "bar.unmute")}
+            title={listening.isEnabled ? deed : text("bar.noMicrophone")}
             aria-pressed={isActive}
             disabled={!listening.isEnabled}
             onClick={() => post("setListeningActive", { isActive: !isActive })}

@@ -72,14 +72,18 @@ function Line({ state }: { state: BarState }) {
     if (words === null) return <Start state={state} />;
 
     const look = isAtRest ? "two-lines" : "strong block one-line";
+    // As many as the window has room for
+    const lines = { "--lines": Math.max(2, Math.floor((state.layout.height - 12) / 20)) };
     return (
         <>
             {content.canExpandMinimizedContent ? (
                 <button type="button" class="bare grow" title={words} onClick={() => post("expand")}>
-                    <span class={look}>{words}</span>
+                    <span class={look} style={lines}>
+                        {words}
+                    </span>
                 </button>
             ) : (
-                <p class={`grow ${look}`} title={words} role="status">
+                <p class={`grow ${look}`} style={lines} title={words} role="status">
                     {words}
                 </p>
             )}
@@ -89,11 +93,17 @@ function Line({ state }: { state: BarState }) {
                 </span>
             )}
             {listening.isVisible && <Microphone listening={listening} />}
-            {isAtRest && liveStatus.canStart && (
-                <Button look="compact" onClick={() => post("toggleLiveSession")}>
-                    {text(isNotice(state) ? "bar.startAgain" : "bar.start")}
-                </Button>
-            )}
+            {isAtRest &&
+                liveStatus.canStart &&
+                (liveStatus.isConnectionLost ? (
+                    <Button look="compact" onClick={() => post("continueLostSession")}>
+                        {text("continue")}
+                    </Button>
+                ) : (
+                    <Button look="compact" onClick={() => post("toggleLiveSession")}>
+                        {text(isNotice(state) ? "bar.startAgain" : "bar.start")}
+                    </Button>
+                ))}
         </>
     );
 }

@@ -1,9 +1,9 @@
 import type { ComponentChildren } from "preact";
-import { useState } from "preact/hooks";
+import { useEffect, useState } from "preact/hooks";
 import { post } from "../native";
 import { Composer, Tool } from "../parts/Controls";
 import { Icon } from "../parts/Marks";
-import { text } from "../texts";
+import { text, tooLong } from "../texts";
 import { asksAboutScreen, canSend } from "./shown";
 import type { TextPrompt } from "./state";
 
@@ -12,16 +12,31 @@ export interface TypedPrompt {
     words: string;
     setWords: (words: string) => void;
     send: () => void;
+    complainOfLength: () => void;
 }
 
-export function useTypedPrompt(onRefusal: () => void): TypedPrompt {
+// More isn't sent.
+const maxLength = 4000;
+
+export function useTypedPrompt(
+    returned: TextPrompt["returnedQuestion"] | undefined,
+    say: (news: string) => void,
+): TypedPrompt {
     const [words, setWords] = useState("");
+    // What stands there already is newer.
+    const putBack = (earlier: string) => setWords((now) => now || earlier);
+    useEffect(() => {
+        if (returned) putBack(returned.text);
+    }, [returned?.id]);
     const send = async () => {
+        setWords("");
         const { accepted } = await post<{ accepted: boolean }>("sendPrompt", { text: words });
-        if (accepted) setWords((now) => (now === words ? "" : now));
-        else onRefusal();
+        if (accepted) return;
+        putBack(words);
+        say(text("bar.notSent"));
     };
-    return { words, setWords, send };
+    const complainOfLength = () => say(tooLong(maxLength));
+    return { words, setWords, send, complainOfLength };
 }
 
 interface PromptProps {
@@ -47,6 +62,8 @@ export function Prompt({ prompt, typed, children }: PromptProps) {
                 value={typed.words}
                 onInput={typed.setWords}
                 onSend={typed.send}
+                maxLength={maxLength}
+                onTooLong={typed.complainOfLength}
                 canSend={canSend(prompt)}
                 onLineCount={(lineCount) => post("setTextPromptLineCount", { lineCount })}
             >

@@ -12,7 +12,8 @@ import type { BarState } from "./state";
 
 // The session is about to end, or has ended: the whole bar is about that.
 export function SessionEnd({ state, onCopy }: { state: BarState; onCopy: (words: string) => void }) {
-    const { layout, overlay, session } = state;
+    const { layout, liveStatus, overlay, session } = state;
+    const isLost = liveStatus.isConnectionLost;
     const contents = () => {
         switch (overlay) {
             case "sessionEndConfirm":
@@ -20,13 +21,17 @@ export function SessionEnd({ state, onCopy }: { state: BarState; onCopy: (words:
             case "idleWarning":
                 return <IdleQuestion seconds={session.idleWarningRemainingSeconds ?? 0} />;
             case "summary":
-                return session.summary && <Summary summary={session.summary} onCopy={onCopy} />;
+                return (
+                    session.summary && (
+                        <Summary summary={session.summary} isLost={isLost} onCopy={onCopy} />
+                    )
+                );
             case "summaryProgress":
                 return (
                     <section class="topic stack middle" role="status">
                         <Frond state="thinking" />
-                        <h1 class="title">{text("bar.summary.writing")}</h1>
-                        <p class="small">{text("bar.summary.wait")}</p>
+                        <h1 class="title">{text(isLost ? "bar.lost" : "bar.summary.writing")}</h1>
+                        <p class="small">{text(isLost ? "bar.lost.wait" : "bar.summary.wait")}</p>
                     </section>
                 );
             case "summaryFailure":
@@ -124,23 +129,30 @@ function SummaryFailure({ message }: { message: string | null }) {
 
 interface SummaryProps {
     summary: SessionSummary;
+    // The connection was: the session can go on.
+    isLost: boolean;
     onCopy: (words: string) => void;
 }
 
-function Summary({ summary, onCopy }: SummaryProps) {
+function Summary({ summary, isLost, onCopy }: SummaryProps) {
     return (
         <>
             <Scroll label={text("bar.summary.label")} class="topic stack sections">
                 <Frond state="ready" />
                 <div class="stack" role="status">
-                    <p class="small">{text("bar.summary.label")}</p>
+                    <p class="small">{text(isLost ? "bar.lost" : "bar.summary.label")}</p>
                     <h1 class="title reading">{summary.titleText}</h1>
                     <p class="reading">{summary.summaryText}</p>
                 </div>
                 <SummaryPoints summary={summary} />
             </Scroll>
             <footer class="actions last">
-                <Button look="main" onClick={close}>
+                {isLost && (
+                    <Button look="main" onClick={() => post("continueLostSession")}>
+                        {text("continue")}
+                    </Button>
+                )}
+                <Button look={isLost ? "" : "main"} onClick={close}>
                     {text("close")}
                 </Button>
                 <Button icon="copy" onClick={() => onCopy(summary.copyableText)}>

@@ -32,6 +32,8 @@ export interface LiveStatus {
     connectedTitleText: string;
     usesGuidedSessionStartTitle: boolean;
     canStart: boolean;
+    // The last session ended that way and can go on.
+    isConnectionLost: boolean;
 }
 
 export interface Content {
@@ -125,6 +127,8 @@ export interface TextPrompt {
     isScreenAnalysisLoading: boolean;
     showsMinimizedPrompt: boolean;
     canToggleMinimizedPrompt: boolean;
+    // It has failed and goes back into its field.
+    returnedQuestion: { id: string; text: string } | null;
 }
 
 export interface BarState extends PageState {

@@ -46,7 +46,14 @@ export function Settings({ state, instructions, onWriteInstructions }: SettingsP
                         }
                     >
                         {beta.isGoogleSignedIn ? (
-                            <Button look="compact" onClick={() => post("companion/signOut")}>
+                            <Button
+                                look="compact"
+                                onClick={() => {
+                                    void post("companion/signOut");
+                                    // Here "Quit" would move below the pointer.
+                                    void post("companion/back");
+                                }}
+                            >
                                 {text("settings.signOut")}
                             </Button>
                         ) : (

@@ -24,6 +24,7 @@ export interface Session {
     statusText: string;
     isListeningActive: boolean;
     isLivePaused: boolean;
+    hasMicrophone: boolean;
     isAdaptiveBarVisible: boolean;
     listeningMode: "handsFree" | "pushToTalk";
     provider: string; // one of the settings' liveProviders

@@ -144,6 +144,10 @@ interface ComposerProps {
     onSend: () => void;
     // False while nothing can be sent. What was typed stays, and so does the focus.
     canSend?: boolean;
+    // The field ends there.
+    maxLength?: number;
+    // A pasted text was longer than that.
+    onTooLong?: () => void;
     // The field grows to a second line, then it scrolls.
     onLineCount?: (count: 1 | 2) => void;
     // Tools before the field.
@@ -152,6 +156,7 @@ interface ComposerProps {
 
 export function Composer(props: ComposerProps) {
     const { label, value, onInput, onSend, canSend = true, onLineCount, children } = props;
+    const { maxLength = Infinity, onTooLong } = props;
     const field = useRef<HTMLTextAreaElement>(null);
     const lineCount = useRef<1 | 2>(1);
     const isSendable = canSend && value.trim() !== "";
@@ -183,7 +188,14 @@ export function Composer(props: ComposerProps) {
                 aria-label={label}
                 placeholder={label}
                 value={value}
+                maxLength={props.maxLength}
                 onInput={(event) => onInput(event.currentTarget.value)}
+                onPaste={({ clipboardData, currentTarget }) => {
+                    const { selectionStart, selectionEnd, textLength } = currentTarget;
+                    const pasted = clipboardData?.getData("text/plain") ?? "";
+                    const kept = textLength - (selectionEnd - selectionStart);
+                    if (kept + pasted.length > maxLength) onTooLong?.();
+                }}
                 onKeyDown={(event) => {
                     // While an input method composes, Enter chooses a word.
                     if (event.key === "Enter" && !event.shiftKey && !event.isComposing) send(event);

@@ -89,11 +89,13 @@ export function Scroll({ label, class: extra, style, followsEnd, children }: Scr
     const place = useRef<HTMLElement>(null);
     const isAtEnd = useRef(true);
     const [isLong, setIsLong] = useState(false);
+    const [isScrolled, setIsScrolled] = useState(false);
 
     const look = () => {
         const { scrollHeight, clientHeight } = place.current!;
         setIsLong(scrollHeight > clientHeight + 1);
         if (followsEnd && isAtEnd.current) place.current!.scrollTop = scrollHeight;
+        setIsScrolled(place.current!.scrollTop > 0);
     };
     useLayoutEffect(look);
     // The window follows its contents a moment later.
@@ -109,9 +111,11 @@ export function Scroll({ label, class: extra, style, followsEnd, children }: Scr
             style={style}
             aria-label={label}
             data-follows-end={followsEnd}
+            data-scrolled={isScrolled || undefined}
             tabIndex={isLong ? 0 : undefined}
             onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) => {
                 isAtEnd.current = scrollTop + clientHeight > scrollHeight - 8;
+                setIsScrolled(scrollTop > 0);
             }}
         >
             {children}

@@ -1,9 +1,9 @@
 import { useLayoutEffect, useRef, useState } from "preact/hooks";
 import { Button, Composer, Switch } from "../parts/Controls";
 import { Frond } from "../parts/Marks";
-import { Log, Notice, Said } from "../parts/Messages";
+import { Log, Notice, Said, useToast } from "../parts/Messages";
 import { Scroll } from "../parts/Panel";
-import { text } from "../texts";
+import { text, tooLong } from "../texts";
 import type { Intake } from "./intake";
 
 interface TalkProps {
@@ -15,9 +15,13 @@ interface TalkProps {
     onPlan: () => void;
 }
 
+// More of a turn isn't read.
+const maxLength = 1000;
+
 export function Talk(props: TalkProps) {
     const { intake, onSay, onSayAgain } = props;
     const [words, setWords] = useState("");
+    const [toast, say] = useToast();
     const foot = useRef<HTMLElement>(null);
     useLayoutEffect(() => foot.current?.querySelector("textarea")?.focus(), []);
     return (
@@ -75,6 +79,8 @@ export function Talk(props: TalkProps) {
                         value={words}
                         onInput={setWords}
                         canSend={!intake.isWaiting}
+                        maxLength={maxLength}
+                        onTooLong={() => say(tooLong(maxLength))}
                         onSend={() => {
                             onSay(words);
                             setWords("");
@@ -82,6 +88,7 @@ export function Talk(props: TalkProps) {
                     />
                 </div>
             </footer>
+            {toast}
         </>
     );
 }

@@ -54,12 +54,12 @@ public:
     };
 
     // Hands over the microphone's sound in buffers of exactly `bufferSize` frames. Replaces an
-    // earlier tap. Throws when there is no microphone.
+    // earlier tap. Throws when there is no microphone; when it goes later, no more buffers come.
     virtual void installInputTap(int bufferSize, TapHandler handler) = 0;
     virtual void removeInputTap() = 0;
 
     // Plays a mono buffer of 24000 Hz after those already scheduled. `completion` is called when it
-    // was heard or dropped. Throws when the sound can't be played, also for want of a microphone.
+    // was heard or dropped. Throws when the sound can't be played.
     virtual void schedulePlaybackBuffer(AudioBuffer buffer, Completion completion) = 0;
     // Drops all that is scheduled. Later buffers play at once.
     virtual void flushPlayback() = 0;

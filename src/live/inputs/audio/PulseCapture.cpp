@@ -51,10 +51,10 @@ void PulseCapture::read()
             m_samples.resize(m_samples.size() + count);
         pa_stream_drop(m_stream.get());
     }
-    handOver();
+    handOver(isOwnVoice);
 }
 
-void PulseCapture::handOver()
+void PulseCapture::handOver(bool isOwnVoice)
 {
     constexpr size_t cleanedAtOnce = sampleRate / 100;
     const auto latency = m_playback.latency() + deviceLatency(m_stream.get());
@@ -64,7 +64,8 @@ void PulseCapture::handOver()
     }
     for (; m_cleanedCount >= m_bufferSize; m_cleanedCount -= m_bufferSize) {
         const auto end = m_samples.begin() + m_bufferSize;
-        m_handler({{sampleRate, 1}, {m_samples.begin(), end}, takeSpeechOverVoice()});
+        const float speech = takeSpeechOverVoice();
+        if (!isOwnVoice) m_handler({{sampleRate, 1}, {m_samples.begin(), end}, speech});
         m_samples.erase(m_samples.begin(), end);
     }
 }

@@ -15,7 +15,7 @@ public:
 
 private:
     void read();
-    void handOver();
+    void handOver(bool isOwnVoice);
     float takeSpeechOverVoice();
 
     PulseConnection& m_connection;

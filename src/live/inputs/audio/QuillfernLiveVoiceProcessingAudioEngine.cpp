@@ -26,8 +26,12 @@ void QuillfernLiveVoiceProcessingAudioEngine::installInputTap(int bufferSize, Ta
     m_engineQueue.runBlocking([&] {
         configureVoiceProcessingGraph();
         m_capture.reset();
+        if (!m_connection->hasMicrophone()) {
+            if (!m_playback) close();
+            throw QuillfernLiveVoiceProcessingAudioEngineError::unavailableInputFormat();
+        }
         m_tap = {bufferSize, std::move(handler)};
-        startEngineIfNeeded();
+        startCapture();
     });
 }
 
@@ -44,7 +48,7 @@ void QuillfernLiveVoiceProcessingAudioEngine::schedulePlaybackBuffer(
 {
     m_engineQueue.runBlocking([&] {
         configureVoiceProcessingGraph();
-        startEngineIfNeeded();
+        startPlaybackIfNeeded();
         m_playback->enqueue(std::move(buffer.samples), std::move(completion));
     });
 }
@@ -71,19 +75,20 @@ void QuillfernLiveVoiceProcessingAudioEngine::configureVoiceProcessingGraph()
     close();
     if (!m_echoCanceller)
         m_echoCanceller.emplace(PulsePlayback::sampleRate, PulseCapture::sampleRate);
-    auto connection = std::make_unique<PulseConnection>(
+    m_connection = std::make_unique<PulseConnection>(
         m_hurries, [this] { m_engineQueue.add([this] { recover(); }); });
-    if (!connection->hasMicrophone())
-        throw QuillfernLiveVoiceProcessingAudioEngineError::unavailableInputFormat();
-    m_connection = std::move(connection);
 }
 
-void QuillfernLiveVoiceProcessingAudioEngine::startEngineIfNeeded()
+void QuillfernLiveVoiceProcessingAudioEngine::startPlaybackIfNeeded()
 {
     if (!m_playback) m_playback.emplace(*m_connection, *m_echoCanceller);
-    if (m_tap && !m_capture)
-        m_capture.emplace(
-            *m_connection, *m_playback, *m_echoCanceller, m_tap->bufferSize, m_tap->handler);
+}
+
+void QuillfernLiveVoiceProcessingAudioEngine::startCapture()
+{
+    startPlaybackIfNeeded();
+    m_capture.emplace(
+        *m_connection, *m_playback, *m_echoCanceller, m_tap->bufferSize, m_tap->handler);
 }
 
 void QuillfernLiveVoiceProcessingAudioEngine::close()
@@ -99,7 +104,9 @@ void QuillfernLiveVoiceProcessingAudioEngine::recover()
     if (!m_tap || m_capture) return;
     try {
         configureVoiceProcessingGraph();
-        startEngineIfNeeded();
+        if (!m_connection->hasMicrophone())
+            throw QuillfernLiveVoiceProcessingAudioEngineError::unavailableInputFormat();
+        startCapture();
     } catch (const std::exception&) {
         m_engineQueue.add([this] { recover(); }, recoveryInterval);
     }

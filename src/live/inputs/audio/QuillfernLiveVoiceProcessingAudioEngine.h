@@ -32,7 +32,8 @@ private:
 
     // These run on the engine's queue.
     void configureVoiceProcessingGraph();
-    void startEngineIfNeeded();
+    void startPlaybackIfNeeded();
+    void startCapture();
     void close();
     void recover();
 

@@ -12,8 +12,8 @@ GeminiScreenShareStreamer::GeminiScreenShareStreamer(
 
 Task<> GeminiScreenShareStreamer::start(Listener& listener, std::stop_token stop)
 {
-    m_capture = std::make_unique<ScreenCapture>(
-        m_qualityConfiguration, m_applicationVisibilitySettings, m_installed, listener);
+    m_capture = std::make_unique<ScreenCapture>(m_qualityConfiguration,
+        m_applicationVisibilitySettings, m_installed, m_preferredScreen, listener);
     return m_capture->untilRunning(stop);
 }
 

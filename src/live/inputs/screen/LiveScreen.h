@@ -18,6 +18,8 @@ public:
     };
     virtual ~LiveScreen() = default;
 
+    // What the next captures show, by its number. Without it: the display under the pointer.
+    virtual void preferScreen(std::optional<quint32> number) = 0;
     // Returns once the capture runs. Throws the text for the user, or Cancelled when stop() came
     // first.
     virtual Task<> start(Listener& listener, std::stop_token stop) = 0;

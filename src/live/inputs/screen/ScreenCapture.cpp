@@ -10,13 +10,16 @@ using namespace std::chrono_literals;
 
 namespace {
 
-SharedScreen screenUnderPointer(xcb_connection_t* connection)
+SharedScreen screenToShare(xcb_connection_t* connection, std::optional<quint32> preferred)
 {
     const auto screens = xcb_connection_has_error(connection) ? std::vector<SharedScreen>()
                                                               : connectedScreens(connection);
     if (screens.empty())
         throw GeminiScreenShareStreamerError(
             localized("No display is available for screen sharing."));
+    if (const auto found = std::ranges::find(screens, preferred, &SharedScreen::number);
+        found != screens.end())
+        return *found;
     const XcbReply<xcb_query_pointer_reply_t> pointer(xcb_query_pointer_reply(
         connection, xcb_query_pointer(connection, rootWindow(connection)), nullptr));
     for (const SharedScreen& screen : screens)
@@ -36,9 +39,11 @@ bool isConnected(xcb_connection_t* connection, const SharedScreen& screen)
 
 ScreenCapture::ScreenCapture(const GeminiLiveScreenQualityConfiguration& quality,
     const ScreenCaptureApplicationVisibilitySettings& settings,
-    const InstalledApplications& installed, LiveScreen::Listener& listener)
+    const InstalledApplications& installed, std::optional<quint32> preferredScreen,
+    LiveScreen::Listener& listener)
     : m_quality(quality)
     , m_installed(installed)
+    , m_preferredScreen(preferredScreen)
     , m_listener(listener)
 {
     const auto copySettings = [this, &settings](const auto&) {
@@ -77,7 +82,7 @@ void ScreenCapture::run(std::stop_token stop)
         // A server that is held up by another program must not hold up whoever stops this.
         const std::stop_callback onStop(
             stop, [&] { shutdown(xcb_get_file_descriptor(connection.get()), SHUT_RDWR); });
-        const SharedScreen screen = screenUnderPointer(connection.get());
+        const SharedScreen screen = screenToShare(connection.get(), m_preferredScreen);
         later(this, [this, screen] {
             m_screen = screen;
             m_started.resolve(screen);

@@ -17,14 +17,15 @@ public:
     }
 };
 
-// One capture of the display under the pointer. It runs on a thread of its own for as long as this
-// object lives.
+// One capture of the preferred display, else of that under the pointer. It runs on a thread of its
+// own for as long as this object lives.
 class ScreenCapture : public QObject {
 public:
     // The listener may destroy this object.
     ScreenCapture(const GeminiLiveScreenQualityConfiguration& quality,
         const ScreenCaptureApplicationVisibilitySettings& settings,
-        const InstalledApplications& installed, LiveScreen::Listener& listener);
+        const InstalledApplications& installed, std::optional<quint32> preferredScreen,
+        LiveScreen::Listener& listener);
     ~ScreenCapture() override;
 
     // Returns once the capture runs. Throws Cancelled when this object goes meanwhile.
@@ -44,6 +45,7 @@ private:
 
     const GeminiLiveScreenQualityConfiguration m_quality;
     const InstalledApplications& m_installed;
+    const std::optional<quint32> m_preferredScreen;
     LiveScreen::Listener& m_listener;
 
     Promise<SharedScreen> m_started;

@@ -291,7 +291,6 @@ TEST(VoiceProcessingAudioEngine, needsAMicrophone)
     const auto hasText = testing::ThrowsMessage<QuillfernLiveVoiceProcessingAudioEngineError>(
         testing::StrEq(noMicrophone));
     EXPECT_THAT([&] { engine.installInputTap(1024, [](AudioBuffer) { }); }, hasText);
-    EXPECT_THAT([&] { engine.schedulePlaybackBuffer(playedTone(1), [] { }); }, hasText);
     expectNothingOpen();
 }
 
@@ -305,9 +304,11 @@ TEST(VoiceProcessingAudioEngine, doesNotListenToItselfWhenTheMicrophoneIsUnplugg
         server.pactl({"unload-module", module});
     EXPECT_THAT(PrivateSoundServer::pactl({"list", "short", "source-outputs"}), testing::SizeIs(1));
 
-    engine.schedulePlaybackBuffer(playedTone(10), [] { });
+    std::atomic<bool> hasEnded = false;
     const size_t recorded = recording.size();
-    EXPECT_TRUE(waitUntil([&] { return recording.size() > recorded + 48000; }));
+    engine.schedulePlaybackBuffer(playedTone(0.5), [&] { hasEnded = true; });
+    EXPECT_TRUE(waitUntil([&] { return hasEnded.load(); }));
+    EXPECT_LT(recording.size(), recorded + 4800);
     engine.removeInputTap();
     for (const float sample : recording.samples) ASSERT_NEAR(sample, 0, 1e-4);
 }

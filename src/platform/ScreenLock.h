@@ -1,0 +1,26 @@
+#pragma once
+
+#include "base/Published.h"
+
+#include <QObject>
+#include <QVariantMap>
+
+// Whether the desktop is locked, so that whoever speaks or types may be somebody else.
+class ScreenLock : public QObject {
+    Q_OBJECT
+public:
+    ScreenLock();
+
+    PublishedBy<ScreenLock, bool> isLocked;
+
+private Q_SLOTS:
+    void shieldChanged(bool isActive);
+    void sessionChanged(const QString& interface, const QVariantMap& changes);
+
+private:
+    void followLoginSession();
+    void update();
+
+    bool m_hasShield = false; // the screen saver's
+    bool m_isSessionLocked = false; // as the login manager knows it
+};
