@@ -43,6 +43,7 @@ public:
     std::optional<QuillfernWorkingContextSnapshot> storedWorkingContext;
     std::shared_ptr<const ProjectBundleResponse> projectsForLateRecords; // loaded for them
 
+    std::vector<QUuid> draftIDs; // see RecordDelivery
     // What the service could not store for the moment, while it took others. Goes again later.
     std::vector<UnsentRecord> refusedRecords;
     TaskSlot repeating;

@@ -90,6 +90,11 @@ void CompanionStorage::clearAllUserData()
     if (m_account) m_delivery.clearUserData(*m_account);
 }
 
+void CompanionStorage::replaceDraft(const std::function<void()>& describe)
+{
+    if (m_account) m_delivery.replaceDraft(*m_account, describe);
+}
+
 Task<> CompanionStorage::finish(std::stop_token stop)
 {
     m_bootstrap.stop();
@@ -152,7 +157,7 @@ void CompanionStorage::syncProjectMessages(
     QUuid projectID, QUuid sessionID, const std::vector<QuillfernProjectMessage>& messages)
 {
     if (!m_account || messages.empty()) return;
-    m_account->unloadedSessions.addMessages(sessionID, messages);
+    if (!m_delivery.isDrafting()) m_account->unloadedSessions.addMessages(sessionID, messages);
     syncProjectCreation({projectID, sessionID});
     send(StorageRoutes::projectMessagesAppend, {projectID, sessionID, messages}, projectID);
 }

@@ -35,6 +35,9 @@ public:
     void signOut();
     // Empties the memory and the server.
     void clearAllUserData();
+    // What would have to be stored if the program ended now, told by the functions below. It is, if
+    // the program can't do it any more. Takes the place of the last draft.
+    void replaceDraft(const std::function<void()>& describe);
     // For the end of the program: sends what waits, as far as that is possible in three seconds.
     Task<> finish(std::stop_token stop);
 

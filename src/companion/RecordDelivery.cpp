@@ -82,7 +82,18 @@ void RecordDelivery::add(AccountStorage& account, const char* route, QByteArray 
         .isOfStoredProject = account.storedProjectIDs.contains(about)};
     m_unsent.add(record);
     if (account.restoring.isRunning()) account.newRecordIDs.insert(record.id);
-    enqueue(account, record);
+    if (m_isDrafting)
+        account.draftIDs.push_back(record.id);
+    else
+        enqueue(account, record);
+}
+
+void RecordDelivery::replaceDraft(AccountStorage& account, const std::function<void()>& describe)
+{
+    for (const QUuid& id : std::exchange(account.draftIDs, {})) m_unsent.remove(id);
+    m_isDrafting = true;
+    describe();
+    m_isDrafting = false;
 }
 
 void RecordDelivery::clearUserData(AccountStorage& account)
@@ -142,9 +153,14 @@ Task<bool> RecordDelivery::bringUpToDate(
         co_return true;
     }
     auto& stored = account.projectsForLateRecords;
-    if (!stored)
-        stored = co_await account.postAndRead(
-            projectsList, {}, [](auto bundle) { return bundle; }, stop);
+    try {
+        if (!stored)
+            stored = co_await account.postAndRead(
+                projectsList, {}, [](auto bundle) { return bundle; }, stop);
+    } catch (const std::exception& error) {
+        if (isWorthRepeating(error) || isTroubleOfService(error)) throw;
+        co_return true; // nobody can tell: better an old record than none
+    }
     auto body = bodyForNow(record, *stored);
     if (body) record.body = std::move(*body);
     co_return body.has_value();

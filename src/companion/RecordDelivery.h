@@ -23,6 +23,10 @@ public:
     {
         add(account, route.path, jsonText(toJson(body)), about);
     }
+    // What is added by `describe` stays on the disk, until the next draft takes its place. Only
+    // another run of the program sends it, when this one could not finish it.
+    void replaceDraft(AccountStorage& account, const std::function<void()>& describe);
+    bool isDrafting() const { return m_isDrafting; }
     // Drops what waits, on the disk, too.
     void clearUserData(AccountStorage& account);
     // Goes on with what an earlier run of the program, or an earlier sign-in, left. To be called
@@ -58,4 +62,5 @@ private:
     CompanionMemory& m_memory;
     Clock& m_clock;
     UnsentRecords m_unsent;
+    bool m_isDrafting = false;
 };

@@ -6,6 +6,8 @@
 
 #include <ranges>
 
+using namespace std::chrono_literals;
+
 namespace {
 
 QuillfernProjectMessage transcriptMessage(const GeminiLiveTranscriptEntry& line)
@@ -29,11 +31,33 @@ QuillfernProjectMessage summaryMessage(
 
 }
 
+SessionRecorder::SessionRecorder(const CompanionServices& services)
+    : m_services(services)
+    , m_draftSaving(services.clock, [this] { saveDraft(); })
+{
+    m_transcriptChanges =
+        services.session.state().fullSessionTranscript.observeChanges([this](const auto&) {
+            if (m_draft) m_draftSaving.scheduleNoLaterThan(3s);
+        });
+}
+
+void SessionRecorder::forgetUser()
+{
+    m_parts.clear();
+    m_isRunOpen = false;
+    m_draft = std::nullopt;
+    saveDraft();
+}
+
 void SessionRecorder::handleProjectLiveRunEvent(const QString& name, const Json& properties)
 {
     if (name == "gemini_live_session_started") {
         m_parts.clear();
-        return beginProjectLiveRun(0);
+        m_draft = {.id = QUuid::createUuid(),
+            .startedAt = m_services.clock.now(),
+            .endReason = "interrupted"};
+        beginProjectLiveRun(0);
+        return saveDraft();
     }
     const bool hasFailed = name == "gemini_live_session_failed";
     if (!hasFailed && name != "gemini_live_session_ended") return;
@@ -42,6 +66,8 @@ void SessionRecorder::handleProjectLiveRunEvent(const QString& name, const Json&
             ? fromJson<QString>(*reason)
             : QString(hasFailed ? "failed" : "ended"),
         properties);
+    m_draft = std::nullopt;
+    saveDraft();
 }
 
 void SessionRecorder::goOnInProjectAtWork()
@@ -50,6 +76,7 @@ void SessionRecorder::goOnInProjectAtWork()
     endProjectLiveRun("project_changed", Json::object());
     const auto& lastLine = m_services.session.state().fullSessionTranscript().lastEntry;
     beginProjectLiveRun(lastLine ? lastLine->id + 1 : 0);
+    saveDraft();
 }
 
 std::vector<QuillfernProjectSelection> SessionRecorder::placesOfSession() const
@@ -98,6 +125,47 @@ void SessionRecorder::handleSessionHistoryEntry(const GeminiLiveSessionHistoryEn
     if (!m_services.memory.sessionHistory.add(entry)) return;
     m_services.storage.syncSessionHistory(entry);
     recordFinishedSessionInProjects(entry);
+    m_draft = std::nullopt;
+    saveDraft();
+}
+
+void SessionRecorder::saveDraft()
+{
+    m_draftSaving.cancel();
+    m_services.storage.replaceDraft([this] {
+        const QDateTime now = m_services.clock.now();
+        draftTranscript(now);
+        if (!m_isRunOpen) return;
+        const auto& runs = m_services.memory.projects.liveRuns();
+        const auto open =
+            std::ranges::find(runs, m_parts.back().runID, &QuillfernProjectLiveRun::id);
+        if (open == runs.end()) return;
+        auto run = *open;
+        run.endedAt = run.updatedAt = now;
+        run.endReason = "interrupted";
+        m_services.storage.syncProjectLiveRunEnd(run);
+    });
+}
+
+void SessionRecorder::draftTranscript(QDateTime now)
+{
+    if (!m_draft) return;
+    auto lines = m_services.session.state().fullSessionTranscript().entries();
+    // A greeting alone is no talk.
+    if (!std::ranges::count(
+            lines, GeminiLiveTranscriptSpeaker::User, &GeminiLiveTranscriptEntry::speaker))
+        return;
+    for (std::size_t at = 0; at < m_parts.size(); ++at) {
+        const auto& place = m_parts[at].place;
+        auto messages = transcriptOfPart(at, lines);
+        if (complete(m_parts[at], messages, now))
+            m_services.storage.syncProjectMessages(place.projectID, place.sessionID, messages);
+    }
+    auto entry = *m_draft;
+    entry.endedAt = now;
+    entry.durationSeconds = double(entry.startedAt.msecsTo(now)) / 1000;
+    entry.transcriptEntries = std::move(lines);
+    m_services.storage.syncSessionHistory(entry);
 }
 
 void SessionRecorder::recordFinishedSessionInProjects(const GeminiLiveSessionHistoryEntry& entry)
@@ -106,10 +174,7 @@ void SessionRecorder::recordFinishedSessionInProjects(const GeminiLiveSessionHis
     for (std::size_t at = 0; at < m_parts.size(); ++at) {
         const Part& part = m_parts[at];
         const bool isLast = at + 1 == m_parts.size();
-        std::vector<QuillfernProjectMessage> messages;
-        for (const auto& line : entry.transcriptEntries)
-            if (line.id >= part.firstLineID && (isLast || line.id < m_parts[at + 1].firstLineID))
-                messages.push_back(transcriptMessage(line));
+        auto messages = transcriptOfPart(at, entry.transcriptEntries);
         if (isLast && summary) messages.push_back(summaryMessage(*summary, entry.endReason));
         recordPart(part, std::move(messages), entry.endedAt);
         if (!isLast || !summary) continue;
@@ -121,11 +186,32 @@ void SessionRecorder::recordFinishedSessionInProjects(const GeminiLiveSessionHis
     }
 }
 
+std::vector<QuillfernProjectMessage> SessionRecorder::transcriptOfPart(
+    std::size_t at, const std::vector<GeminiLiveTranscriptEntry>& lines) const
+{
+    const bool isLast = at + 1 == m_parts.size();
+    std::vector<QuillfernProjectMessage> messages;
+    for (const auto& line : lines)
+        if (line.id >= m_parts[at].firstLineID && (isLast || line.id < m_parts[at + 1].firstLineID))
+            messages.push_back(transcriptMessage(line));
+    return messages;
+}
+
 void SessionRecorder::recordPart(
     const Part& part, std::vector<QuillfernProjectMessage> messages, QDateTime time)
 {
+    if (!complete(part, messages, time)) return;
     QuillfernProjectStore& projects = m_services.memory.projects;
-    if (messages.empty() || !projects.project(part.place.projectID)) return;
+    projects.addMessages(messages);
+    projects.recordSessionActivity(part.place.projectID, part.place.sessionID, time);
+    m_services.storage.syncProjectMessages(part.place.projectID, part.place.sessionID, messages);
+}
+
+bool SessionRecorder::complete(
+    const Part& part, std::vector<QuillfernProjectMessage>& messages, QDateTime time) const
+{
+    const QuillfernProjectStore& projects = m_services.memory.projects;
+    if (messages.empty() || !projects.project(part.place.projectID)) return false;
     qint64 sequence = projects.nextMessageSequence(part.place.sessionID);
     for (QuillfernProjectMessage& message : messages) {
         message.id = QUuid::createUuid();
@@ -137,9 +223,7 @@ void SessionRecorder::recordPart(
         message.sequence = sequence++;
         message.createdAt = message.updatedAt = time;
     }
-    projects.addMessages(messages);
-    projects.recordSessionActivity(part.place.projectID, part.place.sessionID, time);
-    m_services.storage.syncProjectMessages(part.place.projectID, part.place.sessionID, messages);
+    return true;
 }
 
 void SessionRecorder::deleteSessionHistoryEntry(QUuid id)

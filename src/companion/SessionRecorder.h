@@ -1,13 +1,15 @@
 #pragma once
 
 #include "CompanionServices.h"
+#include "base/DelayedAction.h"
 
 // Keeps what came of each live session: an entry of the session history, and in each project that
 // it ran in a live run with the messages that were said there. Of a deleted project nothing is
-// kept, and what is said then goes to the history alone.
+// kept, and what is said then goes to the history alone. While a session runs, a draft of all that
+// is on the disk: a program that is killed loses its last few seconds.
 class SessionRecorder {
 public:
-    explicit SessionRecorder(const CompanionServices& services) : m_services(services) { }
+    explicit SessionRecorder(const CompanionServices& services);
 
     // What the live session reports, in its order: the entry of a session may come while its run is
     // open or after it has ended.
@@ -22,7 +24,7 @@ public:
     void deleteSessionHistoryEntry(QUuid id);
     void clearSessionHistory();
 
-    void forgetUser() { m_parts.clear(), m_isRunOpen = false; }
+    void forgetUser();
 
 private:
     // A session is kept in parts, one for each project that it ran in.
@@ -35,10 +37,21 @@ private:
     void beginProjectLiveRun(qint64 firstLineID);
     void endProjectLiveRun(const QString& endReason, const Json& properties);
     void recordFinishedSessionInProjects(const GeminiLiveSessionHistoryEntry& entry);
+    std::vector<QuillfernProjectMessage> transcriptOfPart(
+        std::size_t at, const std::vector<GeminiLiveTranscriptEntry>& lines) const;
     void recordPart(
         const Part& part, std::vector<QuillfernProjectMessage> messages, QDateTime time);
+    // False when there is nothing to keep of them.
+    bool complete(
+        const Part& part, std::vector<QuillfernProjectMessage>& messages, QDateTime time) const;
+    void saveDraft();
+    void draftTranscript(QDateTime now);
 
     const CompanionServices& m_services;
     std::vector<Part> m_parts; // of the current session, or of the last one
     bool m_isRunOpen = false; // the last part's
+    // The entry that the session gets if it is interrupted; none when it needs none any more.
+    std::optional<GeminiLiveSessionHistoryEntry> m_draft;
+    DelayedAction m_draftSaving;
+    Observation m_transcriptChanges;
 };

@@ -63,12 +63,12 @@ void UnsentRecords::change(Change change)
 {
     if (!m_file) return;
     m_changes.push_back(std::move(change));
-    if (!m_isWriting) write();
+    // Later, so that what belongs together is written as one.
+    if (!std::exchange(m_isWriting, true)) later(&m_context, [this] { write(); });
 }
 
 void UnsentRecords::write()
 {
-    m_isWriting = true;
     m_worker.add([this, changes = std::exchange(m_changes, {})] {
         bool isWritten = true;
         QString problem;
@@ -79,14 +79,14 @@ void UnsentRecords::write()
             problem = error.what();
         }
         later(&m_context, [this, changes, isWritten, problem] {
-            m_isWriting = false;
             if (!isWritten) {
                 if (!m_isFailing)
                     qWarning("⚠️ Could not keep what is not stored yet: %s", qPrintable(problem));
                 m_changes.insert(m_changes.begin(), changes.begin(), changes.end());
             }
             m_isFailing = !isWritten;
-            if (isWritten && !m_changes.empty()) write();
+            m_isWriting = isWritten && !m_changes.empty();
+            if (m_isWriting) write();
         });
     });
 }

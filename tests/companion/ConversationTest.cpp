@@ -12,9 +12,10 @@ namespace {
 // Whole programs at a real service, whose model answers what is typed.
 class ConversationTest : public testing::Test {
 protected:
-    std::unique_ptr<LiveCompanionStage> program(const Json& session)
+    std::unique_ptr<LiveCompanionStage> program(
+        const Json& session, const QString& unsentFilePath = {})
     {
-        auto stage = std::make_unique<LiveCompanionStage>(session, gate.address());
+        auto stage = std::make_unique<LiveCompanionStage>(session, gate.address(), unsentFilePath);
         QProcessEnvironment environment;
         environment.insert("QUILLFERN_GEMINI_URL", gate.serviceAddress().toString());
         auto& account = *stage->account;
@@ -248,4 +249,46 @@ TEST_F(ConversationTest, AChallengeLinkWorksAgainAfterAnOutage)
     EXPECT_TRUE(isLoaded());
 }
 
+}
+
+// The program ends in the middle of it, without a chance to do anything.
+TEST_F(ConversationTest, AnInterruptedTalkIsFoundAtTheNextStart)
+{
+    const QTemporaryDir folder;
+    const QString path = folder.filePath("unsent.sqlite");
+    const Json ada = gate.signIn("ada@example.org");
+    {
+        const auto stage = program(ada, path);
+        ASSERT_TRUE(startTalking(*stage));
+        EXPECT_TRUE(type(*stage, "remember the milk", ""));
+        ASSERT_TRUE(stage->runUntil([&] {
+            return !stage->companion->session().state().latestOutputTranscript().isEmpty();
+        }));
+        stage->run(3s);
+    }
+    for (int start = 0; start < 2; ++start) { // the second one finds it on the server
+        const auto stage = program(ada, path);
+        const auto& entries = stage->companion->memory().sessionHistory.entries();
+        ASSERT_EQ(entries.size(), 1);
+        EXPECT_EQ(entries[0]->endReason, "interrupted");
+        EXPECT_EQ(entries[0]->transcriptEntries.at(0).text, "remember the milk");
+        ASSERT_EQ(stage->projects().liveRuns().size(), 1);
+        EXPECT_EQ(stage->projects().liveRuns()[0].endReason, "interrupted");
+        EXPECT_EQ(
+            textsOf(*stage, QuillfernProjectMessageKind::LiveTranscript).count("remember the milk"),
+            1);
+        finish(*stage);
+    }
+
+    // What ended as it should is there once.
+    {
+        const auto stage = program(ada, path);
+        ASSERT_TRUE(startTalking(*stage));
+        EXPECT_TRUE(type(*stage, "goodbye", ""));
+        stage->run(3s);
+        stage->companion->stop();
+    }
+    const auto stage = program(ada, path);
+    EXPECT_EQ(stage->companion->memory().sessionHistory.entries().size(), 2);
+    EXPECT_EQ(stage->companion->memory().sessionHistory.entries()[0]->endReason, "user_stopped");
 }

@@ -233,6 +233,20 @@ TEST_F(UnsentRecordsTest, ARefusedRecordGoesLaterAndHoldsUpNothing)
     EXPECT_EQ(countOf(all, "session history"), 2);
 }
 
+TEST_F(UnsentRecordsTest, ATokenThatHasRunOutLosesNothing)
+{
+    const auto computer = loadedProgram();
+    gate.refusedRoutes["session-history/sync"] = 401;
+    computer->storage.syncSessionHistory(conversation("Ada", computer->clock.now()));
+    ASSERT_TRUE(waitUntil([&] { return gate.requests.back().route == "session-history/sync"; }));
+    gate.refusedRoutes.clear();
+    ASSERT_TRUE(waitUntil([&] {
+        computer->clock.advance(5s);
+        return !computer->memory.sessionHistory.entries().empty();
+    }));
+    EXPECT_EQ(countOf(stored(), "session history"), 1);
+}
+
 TEST_F(UnsentRecordsTest, DeletedDataWaitsForNothingButItsDeletion)
 {
     {

@@ -29,8 +29,9 @@ struct LiveCompanionStage {
     explicit LiveCompanionStage(
         const Json& session = {{"access_token", "token"}, {"refresh_token", "refresh"},
             {"user", {{"id", "ada"}, {"email", "ada@example.org"}}}},
-        const QUrl& service = QUrl("http://127.0.0.1:9"))
+        const QUrl& service = QUrl("http://127.0.0.1:9"), const QString& unsentFilePath = {})
         : service(service)
+        , unsentFilePath(unsentFilePath)
     {
         // Where earlier versions kept their files
         static const QTemporaryDir dataFolder;
@@ -82,7 +83,7 @@ struct LiveCompanionStage {
             .notifications = notifications,
             .settings = settings,
             .clock = clock,
-            .unsentFilePath = {}};
+            .unsentFilePath = unsentFilePath};
     }
 
     void run(std::chrono::milliseconds time = {}) { clock.advance(time); }
@@ -111,6 +112,7 @@ struct LiveCompanionStage {
     }
 
     const QUrl service;
+    const QString unsentFilePath; // without one, what waits to be stored ends with the program
     ManualClock clock{QDateTime::currentDateTimeUtc()};
     Settings settings;
     HttpClient http;
