@@ -79,7 +79,7 @@ CompanionSurroundings CompanionAppDelegate::companionServices()
 
 CompanionPanels::Services CompanionAppDelegate::panelServices()
 {
-    return {.sources = {.panels = {.companion = m_companion,
+    return {.sources = {{.companion = m_companion,
                             .account = m_account,
                             .engine = m_pages,
                             .appearance = m_appearance,
@@ -87,9 +87,7 @@ CompanionPanels::Services CompanionAppDelegate::panelServices()
                             .notifications = m_notifications,
                             .settings = m_settings,
                             .clock = m_clock},
-                .dockIcon = m_dockIcon,
-                .screenCapture = m_devices.visibility(),
-                .configuration = m_configuration},
+                m_dockIcon, m_devices.visibility(), m_configuration},
         .makeClient = companionServices().makeClient,
         .checkForUpdates = [this] { m_updater.checkForUpdates(); },
         .quit = [this] { quit(); },

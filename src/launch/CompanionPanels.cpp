@@ -3,7 +3,7 @@
 #include "panels/LaunchSurface.h"
 
 CompanionPanels::CompanionPanels(const Services& services)
-    : m_services(services.sources.panels)
+    : m_services(services.sources)
     , m_menuBar({.sources = services.sources,
           .makeClient = services.makeClient,
           .checkForUpdates = services.checkForUpdates,

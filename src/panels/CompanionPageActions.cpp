@@ -11,8 +11,8 @@
 CompanionPageActions::CompanionPageActions(WebPanelPage& page, Services services)
     : m_page(page)
     , m_services(std::move(services))
-    , m_companion(m_services.sources.panels.companion)
-    , m_account(m_services.sources.panels.account)
+    , m_companion(m_services.sources.companion)
+    , m_account(m_services.sources.account)
 {
     answerSessionActions();
     answerSessionSettings();
@@ -23,13 +23,13 @@ CompanionPageActions::CompanionPageActions(WebPanelPage& page, Services services
     const auto openWebPage = [this](const char* name) {
         const QUrl website = websiteBaseURL(
             QProcessEnvironment::systemEnvironment(), m_services.sources.configuration);
-        m_services.sources.panels.engine.openLink(websitePage(website, name));
+        m_services.sources.engine.openLink(websitePage(website, name));
     };
     on("companion/openFeedback", [openWebPage] { openWebPage("feedback"); });
     on("companion/openProjectTemplates", [this] { m_companion.openProjectsWebPage(); });
     on("companion/openProjectPlanner",
-        [this] { m_services.sources.panels.notifications.quillfernShowStartProjectPanel(); });
-    answerTextActions(page, m_services.sources.panels.engine);
+        [this] { m_services.sources.notifications.quillfernShowStartProjectPanel(); });
+    answerTextActions(page, m_services.sources.engine);
     on("companion/checkForUpdates", [this] {
         m_companion.events().trackEvent("settings_update_check_clicked");
         m_services.checkForUpdates();
@@ -109,7 +109,7 @@ void CompanionPageActions::answerSessionSettings()
     on("companion/setGeminiLiveVoice", [this](const Json& payload) {
         const auto name = textIn(payload, "voiceName");
         if (name && m_account.isDeveloperAccount() && m_account.isDeveloperModeEnabled())
-            setPreferredVoiceName(*name, m_services.sources.panels.settings);
+            setPreferredVoiceName(*name, m_services.sources.settings);
     });
 
     GeminiLiveShortcutMonitor& shortcuts = m_companion.shortcuts();
@@ -136,7 +136,7 @@ void CompanionPageActions::answerSettings()
     });
     on("companion/setAppearanceMode", [&sources](const Json& payload) {
         if (const auto mode = storedAppearanceMode(textIn(payload, "mode").value_or(QString())))
-            sources.panels.appearance.setMode(*mode);
+            sources.appearance.setMode(*mode);
     });
     on("companion/setDeveloperModeEnabled", [this](const Json& payload) {
         m_account.setDeveloperModeEnabled(flagIn(payload, "isEnabled").value_or(false));
@@ -212,6 +212,6 @@ void CompanionPageActions::signIn()
 
 void CompanionPageActions::recordClick(const char* action)
 {
-    m_services.sources.panels.analytics.capture(
+    m_services.sources.analytics.capture(
         "settings_action_clicked", {{"action", action}, {"source", "settings"}});
 }

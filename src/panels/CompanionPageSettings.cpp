@@ -60,8 +60,8 @@ QString sourceLabel(QuillfernProjectSourceType source)
 
 Json companionSettingsState(const CompanionPageSources& sources)
 {
-    const BetaAccessManager& account = sources.panels.account;
-    CompanionManager& companion = sources.panels.companion;
+    const BetaAccessManager& account = sources.account;
+    CompanionManager& companion = sources.companion;
     const LiveSessionState& session = companion.session().state();
     const auto& capture = sources.screenCapture;
     const QString email = account.emailInput().trimmed();
@@ -70,7 +70,7 @@ Json companionSettingsState(const CompanionPageSources& sources)
         canSelectLanguage(session.responseLanguagePreference(), QLocale::system().uiLanguages());
     return {{"accountEmail", toJson(email.isEmpty() ? localized("Local development") : email)},
         {"dockIconVisible", sources.dockIcon.isDockIconVisible()},
-        {"appearanceMode", toJson(sources.panels.appearance.mode())},
+        {"appearanceMode", toJson(sources.appearance.mode())},
         {"isDeveloperAccount", account.isDeveloperAccount()},
         {"isDeveloperModeEnabled", account.isDeveloperModeEnabled()},
         {"showsDeveloperFacingItems", isDeveloper},
@@ -78,7 +78,7 @@ Json companionSettingsState(const CompanionPageSources& sources)
             toJson(appVersionText(sources.configuration.version, sources.configuration.build))},
         {"canSelectProvider", session.canSelectProvider()}, {"liveProviders", liveProviders()},
         {"canSelectLanguage", hasLanguages || isDeveloper},
-        {"selectedGeminiLiveVoiceName", toJson(preferredVoiceName(sources.panels.settings))},
+        {"selectedGeminiLiveVoiceName", toJson(preferredVoiceName(sources.settings))},
         {"geminiLiveVoiceNames", Json::array({"Charon", "Gacrux"})},
         {"screenCaptureMode", toJson(capture.mode())},
         {"selectedApplications", applicationsState(capture.selectedApplications())},

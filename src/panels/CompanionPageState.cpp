@@ -83,12 +83,12 @@ std::optional<QString> purposeIn(const QString& instructions)
 
 Json companionPageState(const CompanionPageSources& sources, CompanionPanelPage page)
 {
-    CompanionManager& companion = sources.panels.companion;
+    CompanionManager& companion = sources.companion;
     const ChallengeMilestoneManager& challenges = companion.memory().challenges;
     const auto& challenge = challenges.activeChallenge();
     Json state = companionStatus(companion.session().state().status(), companion.permissions());
     state["page"] = toJson(page);
-    state["beta"] = accountState(sources.panels.account);
+    state["beta"] = accountState(sources.account);
     state["permissions"] = permissionsState(companion);
     state["session"] = sessionState(companion);
     state["settings"] = companionSettingsState(sources);
@@ -103,7 +103,7 @@ Json companionPageState(const CompanionPageSources& sources, CompanionPanelPage 
 
 void followCompanion(WebPanelPage& page, const CompanionPageSources& sources)
 {
-    CompanionManager& companion = sources.panels.companion;
+    CompanionManager& companion = sources.companion;
     const CompanionState& state = companion.state();
     page.follow(state.hasAccessibilityPermission, state.hasScreenRecordingPermission,
         state.hasMicrophonePermission, state.hasScreenContentPermission,
@@ -115,7 +115,7 @@ void followCompanion(WebPanelPage& page, const CompanionPageSources& sources)
         session.conversationTranscriptEntries, session.lastErrorMessage,
         session.idleAutoEndWarningRemainingSeconds, session.workflowMemoryEntries);
 
-    const BetaAccessManager& account = sources.panels.account;
+    const BetaAccessManager& account = sources.account;
     page.follow(account.isGoogleSignedIn, account.isValidating, account.validationErrorMessage,
         account.emailInput, account.isDeveloperModeEnabled);
 

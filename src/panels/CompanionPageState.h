@@ -11,8 +11,7 @@ template <>
 inline constexpr auto namesOf<CompanionPanelPage> = std::to_array<Name<CompanionPanelPage>>(
     {{CompanionPanelPage::Home, "home"}, {CompanionPanelPage::Settings, "settings"}});
 
-struct CompanionPageSources {
-    PanelServices panels;
+struct CompanionPageSources : PanelServices {
     DockIconVisibilityManager& dockIcon;
     ScreenCaptureApplicationVisibilitySettings& screenCapture;
     const Configuration& configuration;

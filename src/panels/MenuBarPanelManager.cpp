@@ -13,8 +13,8 @@ MenuBarPanelManager::MenuBarPanelManager(const Services& services)
     , m_page(
           "companion/state",
           [this] { return companionPageState(m_services.sources, m_selectedPage); },
-          services.sources.panels.appearance, services.sources.panels.clock)
-    , m_panel(services.sources.panels.engine, "companion", m_page)
+          services.sources.appearance, services.sources.clock)
+    , m_panel(services.sources.engine, "companion", m_page)
     , m_actions(m_page,
           {.sources = services.sources,
               .makeClient = services.makeClient,
@@ -25,8 +25,8 @@ MenuBarPanelManager::MenuBarPanelManager(const Services& services)
           services.sources.configuration.identifier.endsWith(".dev") ? "quillfern Dev"
                                                                      : "quillfern",
           [this] { togglePanel(); })
-    , m_doubleClick(services.sources.panels.clock, [] {})
-    , m_clickCheck(services.sources.panels.clock, [this] { hideAfterClickElsewhere(); })
+    , m_doubleClick(services.sources.clock, [] {})
+    , m_clickCheck(services.sources.clock, [this] { hideAfterClickElsewhere(); })
 {
     followCompanion(m_page, m_services.sources);
     answerPanelActions();
@@ -35,7 +35,7 @@ MenuBarPanelManager::MenuBarPanelManager(const Services& services)
 
 void MenuBarPanelManager::observeNotifications()
 {
-    Notifications& center = m_services.sources.panels.notifications;
+    Notifications& center = m_services.sources.notifications;
     const auto observe = [&](auto notification, auto observer) {
         QObject::connect(&center, notification, &m_context, observer);
     };
@@ -74,8 +74,7 @@ void MenuBarPanelManager::answerPanelActions()
         });
     m_page.on("companion/openSettingsPage", [this](const Json&) {
         openSettingsPage();
-        m_services.sources.panels.analytics.capture(
-            "settings_opened", {{"source", "panel_button"}});
+        m_services.sources.analytics.capture("settings_opened", {{"source", "panel_button"}});
         m_page.sendNow();
     });
     m_page.on("companion/showOnboarding", [this](const Json& payload) {
@@ -114,7 +113,7 @@ void MenuBarPanelManager::hidePanel()
     m_panel.hide();
     m_isMovedByUser = false;
     openHomePage();
-    m_services.sources.panels.notifications.quillfernPanelDidHide();
+    m_services.sources.notifications.quillfernPanelDidHide();
     if (m_panel.window())
         m_panel.window()->host().sendMessage("companion/panelDidHide", Json::object());
     m_clicksElsewhere.reset();
@@ -126,8 +125,7 @@ void MenuBarPanelManager::hideAfterClickElsewhere()
 {
     // Somebody who still has to allow something does that in other windows.
     const bool isActive = QGuiApplication::applicationState() == Qt::ApplicationActive;
-    if (isActive || m_services.sources.panels.companion.permissions().hasAllPermissions())
-        hidePanel();
+    if (isActive || m_services.sources.companion.permissions().hasAllPermissions()) hidePanel();
 }
 
 void MenuBarPanelManager::togglePanel()
@@ -148,7 +146,7 @@ bool MenuBarPanelManager::showPanelIfReady()
 
 bool MenuBarPanelManager::isReady()
 {
-    const auto step = launchSurfaceDecision(m_services.sources.panels);
+    const auto step = launchSurfaceDecision(m_services.sources);
     if (!step) return true;
     hidePanel();
     m_services.showOnboarding(*step);
@@ -159,7 +157,7 @@ void MenuBarPanelManager::openHomePage()
 {
     m_selectedPage = CompanionPanelPage::Home;
     // Or the next keys that are held together anywhere would become the talk key.
-    m_services.sources.panels.companion.shortcuts().cancelHoldShortcutRecording();
+    m_services.sources.companion.shortcuts().cancelHoldShortcutRecording();
 }
 
 void MenuBarPanelManager::openSettingsPage()

@@ -53,8 +53,7 @@ static void appendTranscript(
 
 static void appendSession(QByteArray& json, const GeminiLiveSessionHistoryEntry& entry)
 {
-    const auto summary =
-        entry.summary ? std::optional(entry.summary->forReading()) : std::nullopt;
+    const auto summary = entry.summary ? std::optional(entry.summary->forReading()) : std::nullopt;
     json += jsonText({{"id", toJson(entry.id)},
         {"titleText", toJson(summary ? summary->titleText : localized("Working session"))},
         {"metadataText",
