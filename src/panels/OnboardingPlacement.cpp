@@ -33,8 +33,8 @@ QRect onboardingPanelAside(const QRect& screen, const QRect& panel, QSize size)
 QRect resizedOnboardingPanel(
     const QRect& screen, const QRect& panel, QSize size, OnboardingAnchor anchor)
 {
-    if (anchor == OnboardingAnchor::RightEdge) return onboardingPanelAside(screen, panel, size);
     QRect resized = aroundMiddleOf(panel, size);
     resized.moveBottom(panel.bottom()); // where the buttons are that lead on
-    return movedInto(screen, resized);
+    return anchor == OnboardingAnchor::RightEdge ? onboardingPanelAside(screen, resized, size)
+                                                 : movedInto(screen, resized);
 }

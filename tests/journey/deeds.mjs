@@ -196,7 +196,6 @@ export async function changeUser(quillfern, browserPort, email) {
     const panel = await quillfern.openFromTray();
     await choose(panel.getByRole("button", { name: "Settings" }));
     await choose(panel.getByRole("button", { name: "Sign out" }));
-    await choose(panel.getByRole("button", { name: "Sign in", exact: true }));
     await choose(panel.getByRole("button", { name: "Sign in with Google" }));
     await signIn(browserPort, email);
     const onboarding = await quillfern.page("onboarding");

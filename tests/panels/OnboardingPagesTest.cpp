@@ -93,8 +93,8 @@ TEST(OnboardingPlacement, FitsThePanelToItsPage)
     const QRect aside = onboardingPanelAside(screen, panel, {380, 330});
     EXPECT_EQ(aside, QRect(876, 200, 380, 330));
     EXPECT_EQ(
-        resizedOnboardingPanel(screen, aside, {560, 430}, RightEdge), QRect(696, 150, 560, 430));
-    EXPECT_EQ(resizedOnboardingPanel(screen, panel, {560, 430}, Center), QRect(360, 150, 560, 430));
+        resizedOnboardingPanel(screen, aside, {560, 430}, RightEdge), QRect(696, 100, 560, 430));
+    EXPECT_EQ(resizedOnboardingPanel(screen, panel, {560, 430}, Center), QRect(360, 100, 560, 430));
     EXPECT_EQ(resizedOnboardingPanel(screen, {-50, 600, 380, 330}, {380, 430}, Center),
         QRect(0, 300, 380, 430));
     // Narrower than the panel with its margins

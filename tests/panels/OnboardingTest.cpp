@@ -212,17 +212,17 @@ TEST_F(OnboardingTest, AsksForWhatIsMissing)
     onboarding->show(Step::FirstSession);
     startFreeform();
     EXPECT_EQ(step(), "screenAccess");
-    const QRect screen = screenUnderPointer();
-    EXPECT_LT(panel().right(), screen.right() - 100);
-    post("requestPermission", {{"kind", "screenContent"}});
+    const QRect before = panel();
+    post("requestPermission", {{"kind", "screenContent"}}); // asks nobody, so the panel stays
+
     EXPECT_EQ(state()["permissions"]["isRequestingScreenContent"], true);
     stage.run(1s);
     EXPECT_EQ(state()["permissions"]["screenContent"], true);
-    EXPECT_EQ(panel().right(), screen.right() - 24);
+    EXPECT_EQ(panel().center(), before.center());
     post("resize", {{"height", 500.2}});
     stage.run(1s);
     EXPECT_EQ(panel().height(), 501);
-    EXPECT_EQ(panel().right(), screen.right() - 24);
+    EXPECT_EQ(panel().bottom(), before.bottom());
 
     startFreeform();
     post("moveForward");

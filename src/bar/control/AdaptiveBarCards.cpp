@@ -305,10 +305,13 @@ void presentThoughtOutAnswer(AdaptiveBarState& state, const QString& question,
 {
     if (state.content.isRichCardPinned) return;
     clearScreenQuestionAnswerPreview(state);
+    // Some details begin with the answer itself.
+    QString rest = detail.value_or(QString()).trimmed();
+    if (rest.startsWith(answer.trimmed())) rest = rest.sliced(answer.trimmed().size()).trimmed();
     setCard(state,
         {.titleText = question,
             .bodyText = answer,
-            .answerDetailText = detail,
+            .answerDetailText = rest.isEmpty() ? std::nullopt : std::optional(rest),
             .source = Source::ActionCard});
     selectSurface(state, Kind::Now);
 }
