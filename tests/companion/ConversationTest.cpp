@@ -289,6 +289,8 @@ TEST_F(ConversationTest, AnInterruptedTalkIsFoundAtTheNextStart)
         stage->companion->stop();
     }
     const auto stage = program(ada, path);
-    EXPECT_EQ(stage->companion->memory().sessionHistory.entries().size(), 2);
-    EXPECT_EQ(stage->companion->memory().sessionHistory.entries()[0]->endReason, "user_stopped");
+    std::multiset<QString> reasons; // each program has a time of its own, so in any order
+    for (const auto& entry : stage->companion->memory().sessionHistory.entries())
+        reasons.insert(entry->endReason);
+    EXPECT_EQ(reasons, (std::multiset<QString>{"interrupted", "user_stopped"}));
 }

@@ -73,7 +73,7 @@ TEST_F(LiveModeTest, ALostSessionGoesOnInItsProject)
         stage.run(3s);
     }
     stage.run(12s);
-    const auto& live = stage.shown().liveControl;
+    const auto live = stage.shown().liveControl;
     ASSERT_EQ(stage.status(), Status::Disconnected);
     EXPECT_TRUE(live.isConnectionLost);
     ASSERT_TRUE(live.latestSessionSummary);
@@ -84,8 +84,8 @@ TEST_F(LiveModeTest, ALostSessionGoesOnInItsProject)
     stage.run();
     EXPECT_EQ(stage.status(), Status::Connected);
     EXPECT_EQ(companion.memory().atWork.selection()->projectID, project);
-    EXPECT_FALSE(live.isConnectionLost);
-    EXPECT_FALSE(live.latestSessionSummary);
+    EXPECT_FALSE(stage.shown().liveControl.isConnectionLost);
+    EXPECT_FALSE(stage.shown().liveControl.latestSessionSummary);
 }
 
 TEST_F(LiveModeTest, AFailedQuestionGoesBackIntoItsField)
