@@ -22,7 +22,7 @@ constexpr auto longestEcho = 200ms;
 constexpr float clippedLevel = 0.97f;
 constexpr float audible = 0.02f;
 constexpr float quietestSpeech = 0.012f;
-constexpr float surely = 3; // times as loud as what else it may be
+constexpr float surely = 3.5f; // times as loud as what else it may be
 
 float rootMeanSquare(std::span<const float> samples)
 {
