@@ -93,13 +93,14 @@ TEST_F(LiveModeTest, AFailedQuestionGoesBackIntoItsField)
     stage.picture.clear();
     ASSERT_TRUE(companion.bar().sendComposerMessage("Which one?"));
     stage.run();
-    const auto& returned = stage.shown().content.returnedQuestion;
+    const auto returned = stage.shown().content.returnedQuestion;
     ASSERT_TRUE(returned);
     EXPECT_EQ(returned->text, "Which one?");
-    const QUuid first = returned->id;
     ASSERT_TRUE(companion.bar().sendComposerMessage("Which one?"));
     stage.run();
-    EXPECT_NE(returned->id, first) << "the page has to notice";
+    const auto& again = stage.shown().content.returnedQuestion;
+    ASSERT_TRUE(again);
+    EXPECT_NE(again->id, returned->id) << "the page has to notice";
 }
 
 TEST_F(LiveModeTest, APlanIsGoneOnWithInItsProject)

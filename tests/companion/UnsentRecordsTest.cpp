@@ -98,11 +98,12 @@ TEST_F(UnsentRecordsTest, WhatIsDoneWithoutANetworkOutlastsTheProgram)
 TEST_F(UnsentRecordsTest, IsOnTheDiskWhileTheProgramRuns)
 {
     gate.network = Network::Down;
-    const auto killed = start();
-    work(*killed, "Ada");
+    auto computer = start();
+    work(*computer, "Ada");
     ASSERT_TRUE(waitUntil([&] { return remains().contains("Ada asks?"); }));
     EXPECT_EQ(QFile::permissions(path) & 0x77, 0);
     ASSERT_TRUE(QFile::copy(path, path + "2"));
+    computer = nullptr;
 
     const auto next = program("ada@example.org", path + "2");
     arrive(*next);
@@ -110,10 +111,11 @@ TEST_F(UnsentRecordsTest, IsOnTheDiskWhileTheProgramRuns)
     const Shown all = stored();
     for (const char* kind : {"projects", "messages", "session history", "questions"})
         EXPECT_EQ(countOf(all, kind), 1) << kind;
-    // Nothing is stored twice when the first one gets through after all.
-    arrive(*killed);
-    killed->finish();
-    EXPECT_EQ(difference(stored(), shownBy(*killed)), "");
+    // Nothing is stored twice when the same records are sent again.
+    computer = start();
+    arrive(*computer);
+    computer->finish();
+    EXPECT_EQ(difference(stored(), all), "");
     ASSERT_TRUE(waitUntil([&] { return !remains().contains("Ada"); }));
 }
 
