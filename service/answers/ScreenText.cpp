@@ -1,7 +1,8 @@
 #include "ScreenText.h"
 
+#include "service/RunProgram.h"
+
 #include <QBuffer>
-#include <QProcess>
 #include <QRegularExpression>
 
 namespace {
@@ -100,26 +101,13 @@ std::vector<ScreenLine> linesIn(const QByteArray& table)
 
 Task<std::vector<ScreenLine>> readScreen(QImage screen, std::stop_token stop)
 {
-    const Promise<bool> ended;
-    QProcess process;
-    QObject::connect(&process, &QProcess::finished, [ended] { ended.resolve(true); });
-    QObject::connect(&process, &QProcess::errorOccurred, [ended] { ended.resolve(false); });
-    const auto end = qScopeGuard([&process] {
-        process.kill();
-        process.waitForFinished();
-    });
     auto environment = QProcessEnvironment::systemEnvironment();
     environment.insert("OMP_THREAD_LIMIT", "1"); // its threads cost more than they bring
-    process.setProcessEnvironment(environment);
-    // Text that stands anywhere, in no order
-    process.start("tesseract", {"stdin", "stdout", "--psm", "11", "-l", "eng", "tsv"});
     QBuffer picture;
     flattened(screen).save(&picture, "pgm");
-    process.write(picture.data());
-    process.closeWriteChannel();
-    if (!co_await ended.result(stop)) {
-        qWarning("The screen can't be read: %s", qPrintable(process.errorString()));
-        co_return std::vector<ScreenLine>();
-    }
-    co_return linesIn(process.readAllStandardOutput());
+    // Text that stands anywhere, in no order
+    const QStringList arguments{"stdin", "stdout", "--psm", "11", "-l", "eng", "tsv"};
+    const auto table =
+        co_await runProgram("tesseract", arguments, picture.data(), stop, environment);
+    co_return table ? linesIn(*table) : std::vector<ScreenLine>();
 }

@@ -1,6 +1,7 @@
 #include "Voice.h"
 
-#include <QProcess>
+#include "service/RunProgram.h"
+
 #include <QtEndian>
 
 using namespace std::chrono_literals;
@@ -39,23 +40,10 @@ bool isChinese(const QString& text)
 
 Task<QByteArray> Voice::soundOf(QString text, std::stop_token stop)
 {
-    const Promise<bool> ended;
-    QProcess process;
-    QObject::connect(&process, &QProcess::finished, [ended] { ended.resolve(true); });
-    QObject::connect(&process, &QProcess::errorOccurred, [ended] { ended.resolve(false); });
-    const auto end = qScopeGuard([&process] {
-        process.kill();
-        process.waitForFinished();
-    });
     // The text goes in by the standard input, where nothing in it is taken for an option.
-    process.start("espeak-ng", {"--stdin", "--stdout", "-v", isChinese(text) ? "cmn" : "en"});
-    process.write(text.toUtf8());
-    process.closeWriteChannel();
-    if (!co_await ended.result(stop)) {
-        qWarning("The live model has no voice: %s", qPrintable(process.errorString()));
-        co_return QByteArray();
-    }
-    co_return resampled(process.readAllStandardOutput());
+    const QStringList arguments{"--stdin", "--stdout", "-v", isChinese(text) ? "cmn" : "en"};
+    const auto wav = co_await runProgram("espeak-ng", arguments, text.toUtf8(), stop);
+    co_return wav ? resampled(*wav) : QByteArray();
 }
 
 std::chrono::milliseconds Voice::duration(const QByteArray& sound)
