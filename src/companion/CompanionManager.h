@@ -86,6 +86,7 @@ private:
     LiveSessionManager::Services sessionServices();
     Task<GeminiLiveSessionSummary> summarize(
         WorkingSessionSummaryRequest request, std::stop_token stop);
+    void tellOfLostSignIn();
     void cancelWork();
     void forgetUser();
 
@@ -110,5 +111,5 @@ private:
     ProjectPlanning m_planning;
     DelegatedThinking m_thinking;
     GuidedProjects m_guidedProjects;
-    Observation m_accountChanges;
+    std::vector<Observation> m_observations;
 };
