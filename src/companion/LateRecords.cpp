@@ -117,6 +117,21 @@ void show(WaitingProjects waiting, QuillfernProjectStore& store)
     if (!waiting.messages.empty()) store.addMessages(std::move(waiting.messages));
 }
 
+struct WaitingQuestions {
+    std::vector<ScreenQuestionHistoryEntry> asked;
+    std::vector<QUuid> removedIDs;
+
+    void add(const UnsentRecord& record)
+    {
+        if (record.route == screenQuestionHistorySync.path)
+            put(asked, bodyOf(record, screenQuestionHistorySync).entries.at(0));
+        else if (record.route == screenQuestionHistoryDelete.path)
+            removedIDs.push_back(QUuid(record.key));
+        else
+            asked.clear();
+    }
+};
+
 void show(const UnsentRecord& record, SessionHistory& history)
 {
     if (record.route == sessionHistoryClear.path) {
@@ -193,7 +208,7 @@ void showWaiting(const std::vector<UnsentRecord>& records, CompanionMemory& memo
     const StorageCallbacks& callbacks)
 {
     WaitingProjects projects;
-    std::map<QString, ScreenQuestionHistoryEntry> questions;
+    WaitingQuestions questions;
     for (const UnsentRecord& record : records) {
         try {
             projects.add(record);
@@ -201,8 +216,8 @@ void showWaiting(const std::vector<UnsentRecord>& records, CompanionMemory& memo
                 show(record, memory.sessionHistory);
             else if (record.kind == StorageKind::Challenges)
                 show(record, memory.challenges);
-            else if (record.route == screenQuestionHistorySync.path)
-                questions[record.key] = bodyOf(record, screenQuestionHistorySync).entries.at(0);
+            else if (record.kind == StorageKind::ScreenQuestions)
+                questions.add(record);
             else if (record.route == workflowMemorySync.path)
                 callbacks.onWorkflowMemoryLoaded(bodyOf(record, workflowMemorySync).entries);
             else if (record.route == workingContextSync.path)
@@ -219,7 +234,6 @@ void showWaiting(const std::vector<UnsentRecord>& records, CompanionMemory& memo
         }
     }
     show(std::move(projects), memory.projects);
-    std::vector<ScreenQuestionHistoryEntry> asked;
-    for (const auto& [key, entry] : questions) asked.push_back(entry);
-    if (!asked.empty()) memory.screenQuestions.merge(asked);
+    if (!questions.asked.empty()) memory.screenQuestions.merge(questions.asked);
+    for (const QUuid& id : questions.removedIDs) memory.screenQuestions.remove(id);
 }
