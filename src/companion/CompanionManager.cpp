@@ -145,8 +145,10 @@ Task<> CompanionManager::finish(std::stop_token stopToken)
 void CompanionManager::tellOfLostSignIn()
 {
     const auto& message = m_services.account.validationErrorMessage();
-    if (m_isStarted && !m_services.account.isGoogleSignedIn() && message)
-        m_session.showMessage(message);
+    const bool isLost = m_isStarted && !m_services.account.isGoogleSignedIn() && message;
+    if (isLost) m_session.showMessage(message);
+    if (!isLost && m_tellsOfLostSignIn) m_session.showMessage(std::nullopt);
+    m_tellsOfLostSignIn = isLost;
 }
 
 void CompanionManager::cancelWork()
