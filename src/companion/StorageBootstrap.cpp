@@ -6,20 +6,24 @@
 using namespace std::chrono_literals;
 
 const std::vector<StorageBootstrap::Step> StorageBootstrap::steps = {
-    {"Failed to sync challenges", &StorageBootstrap::loadChallenges, true},
-    {"Failed to sync projects", &StorageBootstrap::loadProjects, true},
-    {"Failed to sync server storage", &StorageBootstrap::loadSessionHistory},
-    {"Failed to sync screen question history", &StorageBootstrap::loadScreenQuestions},
-    {"Failed to sync server storage", &StorageBootstrap::loadWorkflowMemory},
-    {"Failed to sync server storage", &StorageBootstrap::loadWorkingContext},
-    {"Failed to sync user profile", &StorageBootstrap::loadUserProfile},
+    {"Failed to sync challenges", StorageKind::Challenges, &StorageBootstrap::loadChallenges},
+    {"Failed to sync projects", StorageKind::Projects, &StorageBootstrap::loadProjects},
+    {"Failed to sync server storage", StorageKind::SessionHistory,
+        &StorageBootstrap::loadSessionHistory},
+    {"Failed to sync screen question history", StorageKind::ScreenQuestions,
+        &StorageBootstrap::loadScreenQuestions},
+    {"Failed to sync server storage", StorageKind::WorkflowMemory,
+        &StorageBootstrap::loadWorkflowMemory},
+    {"Failed to sync server storage", StorageKind::WorkingContext,
+        &StorageBootstrap::loadWorkingContext},
+    {"Failed to sync user profile", StorageKind::UserProfile, &StorageBootstrap::loadUserProfile},
 };
 
 void StorageBootstrap::start(AccountStorage& account)
 {
     stop();
     m_firstAttempt = {};
-    m_neededFirst = std::ranges::count(steps, true, &Step::isNeededFirst);
+    for (const Step& step : steps) m_missing.insert(step.kind);
     isLoading.set(true);
     m_job.start([this, &account](std::stop_token stop) { return run(account, stop); });
 }
@@ -34,7 +38,8 @@ void StorageBootstrap::stop()
 Task<bool> StorageBootstrap::hasChallengesAndProjects(std::stop_token stop) const
 {
     co_await m_firstAttempt.result(stop);
-    co_return m_neededFirst == 0;
+    co_return !m_missing.contains(StorageKind::Challenges)
+        && !m_missing.contains(StorageKind::Projects);
 }
 
 Task<> StorageBootstrap::run(AccountStorage& account, std::stop_token stop)
@@ -43,11 +48,13 @@ Task<> StorageBootstrap::run(AccountStorage& account, std::stop_token stop)
     for (int attempt = 1;; ++attempt) {
         std::vector<Step> failed;
         for (const Step& step : missing) {
-            if (!step.isNeededFirst) m_firstAttempt.resolve(true);
+            if (step.kind != StorageKind::Challenges && step.kind != StorageKind::Projects)
+                m_firstAttempt.resolve(true);
             try {
                 co_await (this->*step.load)(account, stop);
                 m_delivery.showWaiting(account);
-                if (step.isNeededFirst) --m_neededFirst;
+                m_missing.erase(step.kind);
+                isLoading.set(true);
             } catch (const std::exception& error) {
                 if (attempt == 1) logStorageFailure(step.failureText, error);
                 if (isWorthRepeating(error) || isTroubleOfService(error)) failed.push_back(step);

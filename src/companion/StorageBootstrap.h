@@ -21,13 +21,15 @@ public:
     // Waits for the first attempt to load challenges and projects. False as long as they are not
     // all there.
     Task<bool> hasChallengesAndProjects(std::stop_token stop) const;
-    PublishedBy<StorageBootstrap, bool> isLoading;
+    PublishedBy<StorageBootstrap, bool> isLoading; // set again with each list that has come
+    // What is empty in memory may not be so on the server.
+    bool isMissing(StorageKind kind) const { return isLoading() && m_missing.contains(kind); }
 
 private:
     struct Step {
         const char* failureText;
+        StorageKind kind;
         Task<> (StorageBootstrap::*load)(AccountStorage&, std::stop_token);
-        bool isNeededFirst = false; // challenges and projects
     };
     static const std::vector<Step> steps;
 
@@ -49,6 +51,6 @@ private:
     RecordDelivery& m_delivery;
     Clock& m_clock;
     Promise<bool> m_firstAttempt; // is over
-    std::ptrdiff_t m_neededFirst = 1; // steps that are still to do
+    std::set<StorageKind> m_missing;
     TaskSlot m_job;
 };

@@ -155,6 +155,8 @@ TEST_F(CompanionStorageTest, AnAlmostEmptyMemoryReplacesNothing)
     const auto second = program();
     ASSERT_TRUE(waitUntil([&] { return gate.requests.back().route == "user-profile/load"; }));
     EXPECT_TRUE(second->memory.workingContext.completeSnapshot().recentEvents.empty());
+    EXPECT_TRUE(second->storage.bootstrap().isMissing(StorageKind::WorkingContext));
+    EXPECT_FALSE(second->storage.bootstrap().isMissing(StorageKind::SessionHistory));
     gate.refusedRoutes.clear();
     const QDateTime now = second->clock.now();
     second->memory.workingContext.applyTurn("New?", "Yes");
