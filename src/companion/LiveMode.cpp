@@ -1,5 +1,6 @@
 #include "LiveMode.h"
 
+#include "app/UserDefaultsKeyCatalog.h"
 #include "projects/ProjectTitles.h"
 
 using Selection = QuillfernProjectSelection;
@@ -28,7 +29,7 @@ bool LiveMode::startLiveMode(WhenRunning whenRunning, const std::optional<Select
     auto place = givenPlace ? givenPlace : atWork.selection();
     if (!place) place = projects.ensureActiveSelection({}, {}, now);
     projects.recordSessionActivity(place->projectID, place->sessionID, now);
-    if (!hadProject) m_madeForSession = place->projectID;
+    if (!hadProject) setMadeForSession(place->projectID);
 
     onStarting();
     if (!m_services.shortcuts.isPushToTalkAvailable())
@@ -54,7 +55,7 @@ void LiveMode::startQuickLiveMode()
     auto place = atWork.selection();
     if (!place || place->projectID != m_madeForSession || !isUntouched(place->projectID)) {
         place = m_projects.addProject({.title = defaultProjectTitle()});
-        m_madeForSession = place->projectID;
+        setMadeForSession(place->projectID);
     }
     startLiveMode(WhenRunning::Refuse, place);
 }
@@ -106,8 +107,34 @@ void LiveMode::leaveEndedSession()
 
 void LiveMode::dropUntouchedProject()
 {
-    const auto made = std::exchange(m_madeForSession, std::nullopt);
-    if (made && isUntouched(*made)) m_projects.deleteProject(*made);
+    const auto made = m_madeForSession;
+    if (!made) return;
+    setMadeForSession(std::nullopt);
+    if (isUntouched(*made)) m_projects.deleteProject(*made);
+}
+
+void LiveMode::setMadeForSession(std::optional<QUuid> projectID)
+{
+    m_madeForSession = projectID;
+    m_services.settings.set(UserDefaultsKeyCatalog::projectMadeForSession, projectID);
+}
+
+void LiveMode::dropProjectOfKilledSession()
+{
+    const auto made =
+        m_services.settings.value<QUuid>(UserDefaultsKeyCatalog::projectMadeForSession);
+    if (!made || m_madeForSession) return;
+    m_cleaning.start([this, id = *made](std::stop_token stop) -> Task<> {
+        try {
+            for (const auto& session : m_services.memory.projects.sessionsForProject(id))
+                co_await m_services.storage.loadProjectMessages(session.id, stop);
+        } catch (const std::exception&) {
+            co_return; // the next start tries again
+        }
+        if (m_madeForSession || m_services.session.state().isActive()) co_return;
+        setMadeForSession(std::nullopt);
+        if (isUntouched(id)) m_projects.deleteProject(id);
+    });
 }
 
 // To be asked only of a project that this program has made: others may have messages that aren't
@@ -131,7 +158,8 @@ bool LiveMode::canDiscardSessionWithoutSummary() const
 void LiveMode::discardSessionWithoutSummary()
 {
     if (!canDiscardSessionWithoutSummary()) return;
-    const QUuid projectID = *std::exchange(m_madeForSession, std::nullopt);
+    const QUuid projectID = *m_madeForSession;
+    setMadeForSession(std::nullopt);
     onStopping();
     m_services.session.discardSession();
     leaveEndedSession();
@@ -141,7 +169,7 @@ void LiveMode::discardSessionWithoutSummary()
 
 void LiveMode::forgetProject(QUuid id)
 {
-    if (m_madeForSession == id) m_madeForSession = std::nullopt;
+    if (m_madeForSession == id) setMadeForSession(std::nullopt);
 }
 
 void LiveMode::showAdaptiveBar(const std::optional<AdaptiveBarScreen>& centeredOn)
