@@ -186,7 +186,8 @@ TEST_F(KilledProgramTest, NothingSaidIsLostOrStoredTwice)
             EXPECT_LE(inHistory, 1) << qPrintable(line);
             EXPECT_TRUE(inHistory || mayBeMissing.contains(line)) << qPrintable(line);
         }
-        std::printf("%d kills, %zu lines said, %d kept\n", round, m_lines.size(), keptLines);
+        std::fprintf(
+            stderr, "%d kills, %zu lines said, %d kept\n", round, m_lines.size(), keptLines);
         if (HasFailure()) FAIL() << output().toStdString();
         end();
     }
