@@ -115,25 +115,40 @@ void LiveMode::dropUntouchedProject()
 
 void LiveMode::setMadeForSession(std::optional<QUuid> projectID)
 {
+    if (projectID == m_madeForSession) return;
+    auto made = projectsMadeForSessions();
+    std::erase(made, m_madeForSession.value_or(QUuid()));
+    if (projectID) made.push_back(*projectID);
     m_madeForSession = projectID;
-    m_services.settings.set(UserDefaultsKeyCatalog::projectMadeForSession, projectID);
+    m_services.settings.set(UserDefaultsKeyCatalog::projectsMadeForSessions, made);
 }
 
-void LiveMode::dropProjectOfKilledSession()
+std::vector<QUuid> LiveMode::projectsMadeForSessions() const
 {
-    const auto made =
-        m_services.settings.value<QUuid>(UserDefaultsKeyCatalog::projectMadeForSession);
-    if (!made || m_madeForSession) return;
-    m_cleaning.start([this, id = *made](std::stop_token stop) -> Task<> {
-        try {
-            for (const auto& session : m_services.memory.projects.sessionsForProject(id))
-                co_await m_services.storage.loadProjectMessages(session.id, stop);
-        } catch (const std::exception&) {
-            co_return; // the next start tries again
+    return m_services.settings
+        .value<std::vector<QUuid>>(UserDefaultsKeyCatalog::projectsMadeForSessions)
+        .value_or(std::vector<QUuid>());
+}
+
+void LiveMode::dropProjectsOfKilledSessions()
+{
+    m_cleaning.start([this](std::stop_token stop) -> Task<> {
+        for (const QUuid& id : projectsMadeForSessions()) {
+            try {
+                for (const auto& session : m_services.memory.projects.sessionsForProject(id))
+                    co_await m_services.storage.loadProjectMessages(session.id, stop);
+            } catch (const std::exception&) {
+                co_return; // the next start tries again
+            }
+            const auto place = m_services.memory.atWork.selection();
+            const bool isInUse =
+                m_services.session.state().isActive() && place && place->projectID == id;
+            if (id == m_madeForSession || isInUse) continue;
+            auto made = projectsMadeForSessions();
+            std::erase(made, id);
+            m_services.settings.set(UserDefaultsKeyCatalog::projectsMadeForSessions, made);
+            if (isUntouched(id)) m_projects.deleteProject(id);
         }
-        if (m_madeForSession || m_services.session.state().isActive()) co_return;
-        setMadeForSession(std::nullopt);
-        if (isUntouched(id)) m_projects.deleteProject(id);
     });
 }
 

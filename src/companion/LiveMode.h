@@ -26,8 +26,8 @@ public:
     // that was only made for it and in which nothing happened goes.
     void leaveEndedSession();
     void dropUntouchedProject();
-    // The same for a session whose program was killed. To be called when the projects are loaded.
-    void dropProjectOfKilledSession();
+    // The same for sessions whose program was killed. To be called when the projects are loaded.
+    void dropProjectsOfKilledSessions();
 
     // For developers: ends the session and removes the project that was made for it.
     bool canDiscardSessionWithoutSummary() const;
@@ -42,6 +42,7 @@ public:
 private:
     void takeUpChallenge();
     void setMadeForSession(std::optional<QUuid> projectID);
+    std::vector<QUuid> projectsMadeForSessions() const;
     bool isUntouched(QUuid projectID) const;
     void presentProjectAtWork();
 

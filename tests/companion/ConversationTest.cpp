@@ -257,21 +257,22 @@ TEST_F(ConversationTest, OfAKilledSessionWithoutATalkNoProjectIsLeft)
         const QTemporaryDir folder;
         const QString path = folder.filePath("unsent.sqlite");
         const Json person = gate.signIn(wasTalked ? "ada@example.org" : "bob@example.org");
-        const QString key = "projectMadeForSession";
-        std::optional<QUuid> made;
+        const QString key = "projectsMadeForSessions";
+        std::vector<QUuid> made;
         {
             const auto stage = program(person, path);
             ASSERT_TRUE(startTalking(*stage));
             if (wasTalked) EXPECT_TRUE(type(*stage, "remember the milk", ""));
             stage->run(3s);
-            made = stage->settings.value<QUuid>(key);
+            made = stage->settings.value<std::vector<QUuid>>(key).value();
         }
-        ASSERT_TRUE(made);
+        ASSERT_EQ(made.size(), 1);
         const auto stage = program(person, path);
         EXPECT_EQ(stage->projects().projects().size(), 1);
         stage->settings.set(key, made);
-        stage->companion->liveMode().dropProjectOfKilledSession();
-        ASSERT_TRUE(stage->runUntil([&] { return !stage->settings.contains(key); }));
+        stage->companion->liveMode().dropProjectsOfKilledSessions();
+        ASSERT_TRUE(stage->runUntil(
+            [&] { return stage->settings.value<std::vector<QUuid>>(key)->empty(); }));
         EXPECT_EQ(stage->projects().projects().size(), wasTalked ? 1 : 0);
     }
 }
