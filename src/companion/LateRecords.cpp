@@ -183,17 +183,19 @@ QuillfernWorkingContextSnapshot withChanges(QuillfernWorkingContextSnapshot stor
     const QuillfernWorkingContextSnapshot& changes, Work work)
 {
     using Event = QuillfernWorkingContextEvent;
+    const std::size_t storedCount = stored.recentEvents.size();
     std::set<QString> knownIDs;
     for (const Event& event : stored.recentEvents) knownIDs.insert(event.id);
     for (const Event& event : changes.recentEvents)
         if (knownIDs.insert(event.id).second) stored.recentEvents.push_back(event);
+    const bool hasNewEvents = stored.recentEvents.size() > storedCount;
     std::ranges::stable_sort(stored.recentEvents, {}, &Event::createdAt);
     if (work == Work::Known && stored.updatedAt <= changes.updatedAt) {
         stored.summaryText = changes.summaryText;
         if (changes.activePlan || !isPlanWithoutProject(stored.activePlan))
             stored.activePlan = changes.activePlan;
     }
-    stored.updatedAt = std::max(stored.updatedAt, changes.updatedAt);
+    if (hasNewEvents) stored.updatedAt = std::max(stored.updatedAt, changes.updatedAt);
     return normalizedSnapshot(std::move(stored));
 }
 

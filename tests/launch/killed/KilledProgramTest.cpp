@@ -183,7 +183,7 @@ TEST_F(KilledProgramTest, NothingSaidIsLostOrStoredTwice)
         ASSERT_NO_FATAL_FAILURE(start());
         const auto isComplete = [&] {
             const Kept now = kept();
-            return !now.openRuns && std::ranges::all_of(m_lines, [&](const auto& line) {
+            return !now.openRuns && !now.emptyProjects && std::ranges::all_of(m_lines, [&](const auto& line) {
                 return mayBeMissing.contains(line.first)
                     || (now.inHistory.contains(line.first) && now.inProjects.contains(line.first));
             });
@@ -192,6 +192,7 @@ TEST_F(KilledProgramTest, NothingSaidIsLostOrStoredTwice)
         wait(1s); // for what should not come
         const Kept now = kept();
         EXPECT_EQ(now.openRuns, 0);
+        EXPECT_EQ(now.emptyProjects, 0);
         int keptLines = 0;
         for (const auto& [line, time] : m_lines) {
             const auto countIn = [&line](const std::map<QString, int>& counts) {
