@@ -179,17 +179,25 @@ Task<GeminiLiveSessionSummary> CompanionManager::summarize(
 
 void CompanionManager::show(const LiveDirective& directive)
 {
-    if (const auto* card = std::get_if<GeminiQuillfernDirective>(&directive)) {
-        m_bar.change(applyGuideDirective, *card);
-    } else if (const auto* plan = std::get_if<GeminiLiveTodoPlanDirective>(&directive)) {
-        if (plan->plan)
-            m_projects.showPlan(*plan->plan, CompanionProjects::NewPlans::Accept);
-        else
-            m_bar.change(hidePlan); // the project keeps it
-    } else {
-        m_bar.change(
-            applyQuickActions, std::get<GeminiLiveAdaptiveBarQuickActionsDirective>(directive));
-    }
+    std::visit([this](const auto& shown) { putUp(shown); }, directive);
+}
+
+void CompanionManager::putUp(const GeminiQuillfernDirective& card)
+{
+    m_bar.change(applyGuideDirective, card);
+}
+
+void CompanionManager::putUp(const GeminiLiveTodoPlanDirective& plan)
+{
+    if (plan.plan)
+        m_projects.showPlan(*plan.plan, CompanionProjects::NewPlans::Accept);
+    else
+        m_bar.change(hidePlan); // the project keeps it
+}
+
+void CompanionManager::putUp(const GeminiLiveAdaptiveBarQuickActionsDirective& actions)
+{
+    m_bar.change(applyQuickActions, actions);
 }
 
 void CompanionManager::applyProgress(const GeminiLiveTodoPlan& plan)
