@@ -179,25 +179,11 @@ Task<GeminiLiveSessionSummary> CompanionManager::summarize(
 
 void CompanionManager::show(const LiveDirective& directive)
 {
-    std::visit([this](const auto& shown) { putUp(shown); }, directive);
-}
-
-void CompanionManager::putUp(const GeminiQuillfernDirective& card)
-{
-    m_bar.change(applyGuideDirective, card);
-}
-
-void CompanionManager::putUp(const GeminiLiveTodoPlanDirective& plan)
-{
-    if (plan.plan)
-        m_projects.showPlan(*plan.plan, CompanionProjects::NewPlans::Accept);
+    const auto* plan = std::get_if<GeminiLiveTodoPlanDirective>(&directive);
+    if (plan && plan->plan)
+        m_projects.showPlan(*plan->plan, CompanionProjects::NewPlans::Accept);
     else
-        m_bar.change(hidePlan); // the project keeps it
-}
-
-void CompanionManager::putUp(const GeminiLiveAdaptiveBarQuickActionsDirective& actions)
-{
-    m_bar.change(applyQuickActions, actions);
+        m_bar.change(applyDirective, directive); // the project keeps a plan that is hidden
 }
 
 void CompanionManager::applyProgress(const GeminiLiveTodoPlan& plan)

@@ -83,9 +83,6 @@ private:
     void onUserProfileFacts(
         const std::vector<UserProfileFact>& facts, UserProfileProvenance provenance) override;
 
-    void putUp(const GeminiQuillfernDirective& card);
-    void putUp(const GeminiLiveTodoPlanDirective& plan);
-    void putUp(const GeminiLiveAdaptiveBarQuickActionsDirective& actions);
     LiveSessionManager::Services sessionServices();
     Task<GeminiLiveSessionSummary> summarize(
         WorkingSessionSummaryRequest request, std::stop_token stop);

@@ -1,6 +1,7 @@
 #include "AdaptiveBarCards.h"
 
 #include "AdaptiveBarAnswers.h"
+#include "AdaptiveBarQuickActions.h"
 #include "AdaptiveBarSurfaces.h"
 #include "base/Localized.h"
 #include "projects/ProjectContext.h"
@@ -86,6 +87,23 @@ bool showTask(AdaptiveBarState& state, qint64 index)
     return true;
 }
 
+}
+
+void applyDirective(AdaptiveBarState& state, const LiveDirective& directive)
+{
+    struct Rules {
+        AdaptiveBarState& state;
+        void operator()(const GeminiQuillfernDirective& card) { applyGuideDirective(state, card); }
+        void operator()(const GeminiLiveTodoPlanDirective& plan)
+        {
+            applyTodoPlanDirective(state, plan);
+        }
+        void operator()(const GeminiLiveAdaptiveBarQuickActionsDirective& actions)
+        {
+            applyQuickActions(state, actions);
+        }
+    };
+    std::visit(Rules{state}, directive);
 }
 
 void applyGuideDirective(AdaptiveBarState& state, const GeminiQuillfernDirective& directive)
