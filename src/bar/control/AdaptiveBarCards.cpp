@@ -87,6 +87,15 @@ bool showTask(AdaptiveBarState& state, qint64 index)
     return true;
 }
 
+// Some details begin with the answer itself.
+std::optional<QString> detailBeyond(const QString& answer, const std::optional<QString>& detail)
+{
+    QString rest = detail.value_or(QString()).trimmed();
+    if (rest.startsWith(answer.trimmed())) rest = rest.sliced(answer.trimmed().size()).trimmed();
+    if (rest.isEmpty()) return std::nullopt;
+    return rest;
+}
+
 }
 
 void applyDirective(AdaptiveBarState& state, const LiveDirective& directive)
@@ -311,6 +320,8 @@ void presentScreenQuestionAnswer(
     clearPointerTargets(state);
     setCard(state, {});
     state.content.screenQuestionAnswerPreview = answer;
+    state.content.screenQuestionAnswerPreview->detailText =
+        detailBeyond(answer.answerText, answer.detailText);
     state.content.mode = Mode::RichCard;
     state.content.isMinimizedTextCollapsed = false;
     reveal(state);
@@ -323,13 +334,10 @@ void presentThoughtOutAnswer(AdaptiveBarState& state, const QString& question,
 {
     if (state.content.isRichCardPinned) return;
     clearScreenQuestionAnswerPreview(state);
-    // Some details begin with the answer itself.
-    QString rest = detail.value_or(QString()).trimmed();
-    if (rest.startsWith(answer.trimmed())) rest = rest.sliced(answer.trimmed().size()).trimmed();
     setCard(state,
         {.titleText = question,
             .bodyText = answer,
-            .answerDetailText = rest.isEmpty() ? std::nullopt : std::optional(rest),
+            .answerDetailText = detailBeyond(answer, detail),
             .source = Source::ActionCard});
     selectSurface(state, Kind::Now);
 }
