@@ -19,7 +19,9 @@ BetaAccessManager::BetaAccessManager(AccountConfiguration configuration, Setting
     , m_analytics(analytics)
     , m_tokenStore(std::move(tokenStore))
     , m_googleOAuthClient(std::move(openURL), m_configuration.callbackSchemes, clock)
-    , m_session(settings, *m_tokenStore, clock, [this] { return makeClient(); })
+    , m_session(
+          settings, *m_tokenStore, clock, [this] { return makeClient(); },
+          [this] { handleRefusedSession(); })
 {
     isGoogleSignedIn.set(m_session.hasTokens());
     emailInput.set(m_session.email());
@@ -83,9 +85,6 @@ Task<> BetaAccessManager::runSignIn(std::stop_token stop)
     auto session = co_await m_session.load(stop);
     if (m_hasSignedOut) co_return;
     if (!session) {
-        signOutIfRefused();
-        m_hasSignedOut = false; // that was no wish of the user
-
         const auto credentials = co_await m_googleOAuthClient.authenticate(
             *m_configuration.authURL, *m_configuration.redirectURL, stop);
         if (m_hasSignedOut) co_return;
@@ -128,10 +127,15 @@ void BetaAccessManager::publishAccount(const QString& email, bool isSignedIn)
     isGoogleSignedIn.announce();
 }
 
-// A refused refresh has emptied the store without telling anyone.
-void BetaAccessManager::signOutIfRefused()
+void BetaAccessManager::handleRefusedSession()
 {
-    if (isGoogleSignedIn() && !m_session.hasTokens()) signOut(std::nullopt, Email::Keep);
+    if (!isGoogleSignedIn()) return;
+    const bool isSigningIn = isValidating(); // then the browser asks for a new one at once
+    signOut(isSigningIn ? std::nullopt
+                        : std::optional(localized("Your sign-in has ended. Sign in again, so that "
+                                                  "your sessions are saved.")),
+        Email::Keep);
+    if (isSigningIn) m_hasSignedOut = false; // that was no wish of the user
 }
 
 void BetaAccessManager::setDeveloperModeEnabled(bool isEnabled)
@@ -158,7 +162,6 @@ Task<> BetaAccessManager::saveRole(
     const auto client = makeClient();
     if (!client) co_return;
     const auto accessToken = co_await m_session.validAccessToken(stop);
-    signOutIfRefused();
     if (accessToken) co_await client->setAppUserRole(role, detail, *accessToken, stop);
 }
 

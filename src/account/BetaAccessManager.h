@@ -43,13 +43,14 @@ public:
     {
         return m_session.validAccessToken(stop);
     }
+    void handleRefusedToken(const QString& token) { m_session.handleRefusedToken(token); }
     // For last requests, which can't wait for a refresh. It may have run out.
     std::optional<QString> storedAccessToken() const { return m_session.storedAccessToken(); }
 
 private:
     Task<> runSignIn(std::stop_token stop);
     Task<> saveRole(QString role, std::optional<QString> detail, std::stop_token stop);
-    void signOutIfRefused();
+    void handleRefusedSession();
     void awaitStoredSession();
     void publishAccount(const QString& email, bool isSignedIn);
     std::optional<SupabaseAuthClient> makeClient() const;

@@ -23,12 +23,13 @@ bool isRefusal(const SupabaseAuthClientError& error)
 
 }
 
-StoredSession::StoredSession(
-    Settings& settings, SupabaseAuthTokenStoring& tokens, Clock& clock, MakeClient makeClient)
+StoredSession::StoredSession(Settings& settings, SupabaseAuthTokenStoring& tokens, Clock& clock,
+    MakeClient makeClient, std::function<void()> onRefused)
     : m_settings(settings)
     , m_tokens(tokens)
     , m_clock(clock)
     , m_makeClient(std::move(makeClient))
+    , m_onRefused(std::move(onRefused))
 {
     static_cast<void>(migrateLegacyTokens(m_migration.get_token()));
 }
@@ -80,6 +81,15 @@ Task<std::optional<QString>> StoredSession::validAccessToken(std::stop_token sto
     co_return tokens().loadAccessToken();
 }
 
+void StoredSession::handleRefusedToken(const QString& accessToken)
+{
+    if (accessToken != tokens().loadAccessToken() || accessToken == m_tokenAfterRefusal
+        || !m_makeClient())
+        return;
+    m_isTokenRefused = true;
+    m_settings.set(Key::supabaseAccessTokenExpiresAt, 1.0);
+}
+
 Task<> StoredSession::refresh(QString refreshToken, SupabaseAuthClient client, std::stop_token stop)
 {
     std::exception_ptr failure;
@@ -87,15 +97,18 @@ Task<> StoredSession::refresh(QString refreshToken, SupabaseAuthClient client, s
     // nothing about what is stored now.
     try {
         const SupabaseAuthSession session = co_await client.refreshSession(refreshToken, stop);
+        if (std::exchange(m_isTokenRefused, false)) m_tokenAfterRefusal = session.accessToken;
         if (holds(refreshToken)) co_await save(session, stop);
     } catch (const SupabaseAuthTokenStoreError&) {
         // The new tokens serve until the program ends. Those that were saved are spent.
         m_settings.set(Key::areStoredSupabaseTokensVoid, true);
     } catch (const SupabaseAuthClientError& error) {
-        if (!isRefusal(error))
+        if (!isRefusal(error)) {
             failure = std::current_exception();
-        else if (holds(refreshToken))
+        } else if (holds(refreshToken)) {
             clear();
+            m_onRefused();
+        }
     } catch (const std::exception&) {
         failure = std::current_exception();
     }

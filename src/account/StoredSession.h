@@ -14,14 +14,21 @@ public:
     // Absent while the backend is not configured.
     using MakeClient = std::function<std::optional<SupabaseAuthClient>()>;
 
+    // `onRefused` learns when the server has ended the session and all of it is forgotten, but for
+    // the e-mail.
     StoredSession(
-        Settings& settings, SupabaseAuthTokenStoring& tokens, Clock& clock, MakeClient makeClient);
+        Settings& settings, SupabaseAuthTokenStoring& tokens, Clock& clock, MakeClient makeClient,
+        std::function<void()> onRefused = [] { });
     ~StoredSession();
 
     // The token to send as the bearer. Absent when nobody is signed in, and when the server ended
-    // the session just now: then it is forgotten, but for the e-mail. Throws when the token has
-    // run out and can't be refreshed for the moment.
+    // the session just now. Throws when the token has run out and can't be refreshed for the
+    // moment.
     Task<std::optional<QString>> validAccessToken(std::stop_token stop);
+
+    // The server has refused this token. It is renewed when the next one is asked for, but once: a
+    // new one that is refused, too, says nothing of the session.
+    void handleRefusedToken(const QString& accessToken);
 
     // The whole session with a valid access token.
     Task<std::optional<SupabaseAuthSession>> load(std::stop_token stop);
@@ -60,7 +67,10 @@ private:
     SupabaseAuthTokenStoring& m_tokens;
     Clock& m_clock;
     MakeClient m_makeClient;
+    const std::function<void()> m_onRefused;
     std::optional<Promise<bool>> m_refreshing;
+    bool m_isTokenRefused = false;
+    QString m_tokenAfterRefusal;
     TaskSlot m_refresh;
     std::stop_source m_migration;
 };

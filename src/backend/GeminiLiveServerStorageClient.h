@@ -20,18 +20,12 @@ public:
         QString accessToken, std::stop_token stop) const
     {
         const auto pieces =
-            co_await postForPieces(route, std::move(body), std::move(accessToken), stop);
+            co_await postText(route.path, jsonText(toJson(body)), std::move(accessToken), stop);
         if constexpr (!std::is_void_v<Response>)
             co_return fromJson<Response>(parseJson(pieces.join()));
     }
-    // The reply as it came, for who puts long ones together and reads them on another thread.
-    template <typename Request, typename Response>
-    Task<QByteArrayList> postForPieces(StorageRoute<Request, Response> route,
-        std::type_identity_t<Request> body, QString accessToken, std::stop_token stop) const
-    {
-        return postText(route.path, jsonText(toJson(body)), std::move(accessToken), stop);
-    }
-    // The same with a body that is JSON already.
+    // The same with a body that is JSON already. The reply as it came, for who puts long ones
+    // together and reads them on another thread.
     Task<QByteArrayList> postText(
         QString path, QByteArray body, QString accessToken, std::stop_token stop) const;
 

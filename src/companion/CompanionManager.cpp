@@ -2,6 +2,7 @@
 
 #include "CompanionTexts.h"
 #include "bar/control/AdaptiveBarAnswers.h"
+#include "base/Localized.h"
 #include "projects/ProjectContext.h"
 #include "projects/ProjectPromptContext.h"
 
@@ -48,6 +49,10 @@ CompanionManager::CompanionManager(CompanionSurroundings surroundings)
     m_storage.callbacks.onWorkflowMemoryLoaded = [this](const auto& entries) {
         m_session.workflowMemory().merge(entries);
     };
+    m_storage.callbacks.onDiskFailure = [this] {
+        m_session.showMessage(localized("This computer's disk is full. Until there is room, what "
+                                        "is not saved online yet is lost if the computer stops."));
+    };
     m_projects.onProjectDeleted = [this](QUuid id) { m_liveMode.forgetProject(id); };
     m_liveMode.onStarting = [this] { m_screenQuestions.forgetAnswer(); };
     m_liveMode.onStopping = [this] {
@@ -55,9 +60,12 @@ CompanionManager::CompanionManager(CompanionSurroundings surroundings)
         m_screenQuestions.forgetAnswer();
     };
     m_planning.onSignInLost = [this] { stop(); };
-    m_accountChanges = m_services.account.emailInput.observeLater([this](const auto&) {
-        m_session.settings().setCanSelectProvider(m_services.account.isDeveloperAccount());
-    });
+    m_observations = {m_services.account.emailInput.observeLater([this](const auto&) {
+                          m_session.settings().setCanSelectProvider(
+                              m_services.account.isDeveloperAccount());
+                      }),
+        m_services.account.isGoogleSignedIn.observeLater([this](bool) { tellOfLostSignIn(); }),
+        m_session.state().status.observeLater([this](const auto&) { tellOfLostSignIn(); })};
 }
 
 // From sign-in to sign-out
@@ -74,7 +82,7 @@ void CompanionManager::start()
     }
     m_services.settings.set(UserDefaultsKeyCatalog::companionUserID, *userID);
     m_permissions.refreshPermissions();
-    if (m_isStarted) return;
+    if (m_isStarted) return m_storage.retryNow(); // after a sign-in that was lost
 
     m_isStarted = true;
     qInfo("🔑 quillfern start — %s", qPrintable(m_permissions.description()));
@@ -131,6 +139,16 @@ Task<> CompanionManager::finish(std::stop_token stopToken)
 {
     stop();
     co_await m_storage.finish(stopToken);
+}
+
+// The talk goes on without it, and nothing is lost until they sign in again.
+void CompanionManager::tellOfLostSignIn()
+{
+    const auto& message = m_services.account.validationErrorMessage();
+    const bool isLost = m_isStarted && !m_services.account.isGoogleSignedIn() && message;
+    if (isLost) m_session.showMessage(message);
+    if (!isLost && m_tellsOfLostSignIn) m_session.showMessage(std::nullopt);
+    m_tellsOfLostSignIn = isLost;
 }
 
 void CompanionManager::cancelWork()

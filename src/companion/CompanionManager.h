@@ -86,11 +86,13 @@ private:
     LiveSessionManager::Services sessionServices();
     Task<GeminiLiveSessionSummary> summarize(
         WorkingSessionSummaryRequest request, std::stop_token stop);
+    void tellOfLostSignIn();
     void cancelWork();
     void forgetUser();
 
     const CompanionServices m_services;
     bool m_isStarted = false;
+    bool m_tellsOfLostSignIn = false;
     CompanionState m_state;
     CompanionMemory m_memory;
     SerialQueue m_worker;
@@ -110,5 +112,5 @@ private:
     ProjectPlanning m_planning;
     DelegatedThinking m_thinking;
     GuidedProjects m_guidedProjects;
-    Observation m_accountChanges;
+    std::vector<Observation> m_observations;
 };

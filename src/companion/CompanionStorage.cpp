@@ -1,5 +1,6 @@
 #include "CompanionStorage.h"
 
+#include "LateRecords.h"
 #include "memory/ScreenQuestionHistoryStore.h"
 
 using namespace std::chrono_literals;
@@ -7,20 +8,15 @@ using namespace std::chrono_literals;
 CompanionStorage::CompanionStorage(AccountStorage::Services services, CompanionMemory& memory)
     : m_services(std::move(services))
     , m_memory(memory)
-    , m_delivery(memory, m_services.unsentFilePath, m_services.clock)
-    , m_snapshots(memory, callbacks)
-    , m_challenges(memory.challenges)
-    , m_bootstrap(memory, callbacks, m_challenges, m_snapshots, m_services.clock)
+    , m_delivery(memory, callbacks, m_services)
+    , m_bootstrap(memory, callbacks, m_delivery, m_services.clock)
 {
-    const auto syncWorkingContext = [this] {
-        if (m_account) m_snapshots.syncWorkingContext(*m_account);
-    };
-    m_memory.workingContext.onSnapshotChanged = syncWorkingContext;
-    const auto syncWork = [syncWorkingContext](const auto&) { syncWorkingContext(); };
+    m_memory.workingContext.onSnapshotChanged = [this] { syncWorkingContext(); };
+    const auto syncWork = [this](const auto&) { syncWorkingContext(); };
     m_workChanges = {m_memory.atWork.project.observeChanges(syncWork),
         m_memory.atWork.plan.observeChanges(syncWork)};
-    m_memory.userProfile.onSnapshotChanged = [this](const auto&) {
-        if (m_account) m_snapshots.syncUserProfile(*m_account);
+    m_memory.userProfile.onSnapshotChanged = [this](const auto& profile) {
+        send(StorageRoutes::userProfileSync, {profile});
     };
 }
 
@@ -49,13 +45,17 @@ void CompanionStorage::start()
     if (m_account) {
         m_account->restart();
     } else {
-        m_account = std::make_unique<AccountStorage>(*userID, m_services);
         std::vector<Promise<bool>> formerEnds;
         for (const auto& former : m_formerAccounts)
             if (former.storage->userID == *userID) formerEnds.push_back(former.end);
-        m_delivery.restore(*m_account, std::move(formerEnds));
+        m_account = m_delivery.open(*userID, std::move(formerEnds));
     }
     m_bootstrap.start(*m_account);
+}
+
+void CompanionStorage::retryNow()
+{
+    if (m_account) m_account->queue.retryNow();
 }
 
 void CompanionStorage::stop() { m_bootstrap.stop(); }
@@ -77,7 +77,7 @@ void CompanionStorage::leaveAccount(std::optional<QString> lastToken)
     former->storage = std::move(m_account);
     former->storage->leave(std::move(lastToken));
     former->leaving.start([this, former](std::stop_token stop) -> Task<> {
-        co_await former->storage->finish(stop);
+        co_await former->storage->queue.finish(stop);
         former->end.resolve(true);
         m_formerAccounts.erase(former);
     });
@@ -102,7 +102,7 @@ Task<> CompanionStorage::finish(std::stop_token stop)
     for (const auto& former : m_formerAccounts) ends.push_back(former.end);
     const Deadline limit(m_services.clock, 3s, stop);
     try {
-        if (m_account) co_await m_account->finish(limit.token());
+        if (m_account) co_await m_account->queue.finish(limit.token());
         for (const auto& end : ends) co_await end.result(limit.token());
     } catch (const Cancelled&) {
         if (!limit.hasPassed()) throw;
@@ -206,7 +206,8 @@ Task<std::vector<QuillfernProjectSession>> CompanionStorage::loadProjectSessions
     const auto ask = [&account, projectID](std::stop_token stop) {
         return account.post(StorageRoutes::projectSessionsList, {projectID}, stop);
     };
-    const auto reply = co_await account.projects.load<ProjectSessionsResponse>(ask, stop);
+    const auto reply = co_await account.loadBehindChanges<ProjectSessionsResponse>(
+        StorageKind::Projects, ask, stop);
     std::vector<QuillfernProjectSession> unknown;
     for (const auto& session : reply.sessions)
         if (!std::ranges::count(
@@ -252,28 +253,24 @@ void CompanionStorage::syncScreenQuestionHistoryClearing()
 
 void CompanionStorage::syncWorkflowMemory(const std::vector<GeminiLiveWorkflowMemoryEntry>& entries)
 {
-    if (!m_account) return;
-    const auto clear = [account = m_account.get()](std::stop_token stop) -> Task<> {
-        co_await account->post(StorageRoutes::workflowMemoryClear, {}, stop);
-        account->storedWorkflowMemory.emplace();
-    };
-    const auto sync = [this, account = m_account.get(), entries](std::stop_token stop) -> Task<> {
-        auto& stored = account->storedWorkflowMemory;
-        if (!stored)
-            stored = (co_await account->load(StorageRoutes::workflowMemoryList, stop)).entries;
-        const auto merged = GeminiLiveWorkflowMemoryStore::mergedEntries(entries, *stored);
-        const auto reply =
-            co_await account->post(StorageRoutes::workflowMemorySync, {merged}, stop);
-        if (account->isCurrent() && account->workflowMemory.isLast())
-            callbacks.onWorkflowMemoryLoaded(reply.entries);
-    };
     if (entries.empty())
-        m_account->workflowMemory.add({"Failed to clear server workflow memory", clear});
+        send(StorageRoutes::workflowMemoryClear, {});
     else
-        m_account->workflowMemory.add({"Failed to sync workflow memory", sync});
+        send(StorageRoutes::workflowMemorySync, {entries});
 }
 
 void CompanionStorage::queueChallengeRecordSync(const ChallengeRecord& record)
 {
-    if (m_account) m_challenges.sync(*m_account, record);
+    send(StorageRoutes::challengeSync, {record}, record.id);
+}
+
+void CompanionStorage::syncWorkingContext()
+{
+    if (!m_account) return;
+    auto context = m_memory.workingContext.completeSnapshot();
+    if (context.activePlan) context.activePlan->version = versionOfProjectPlan;
+    const auto& stored = m_account->storedWorkingContext;
+    const bool isNews = stored ? stored->context != context : !context.recentEvents.empty();
+    if (isNews || m_account->queue.holds(StorageKind::WorkingContext))
+        send(StorageRoutes::workingContextSync, {context});
 }

@@ -27,6 +27,8 @@ public:
     // Forgets another user's data first.
     void start();
     const StorageBootstrap& bootstrap() const { return m_bootstrap; }
+    // Does not wait any longer for the network or a sign-in.
+    void retryNow();
     // Loads nothing more. Changes are stored still.
     void stop();
 
@@ -76,10 +78,17 @@ public:
 private:
     template <typename Request, typename Response>
     void send(StorageRoute<Request, Response> route, const std::type_identity_t<Request>& body,
-        QUuid about = {})
+        const QString& about = "")
     {
         if (m_account) m_delivery.add(*m_account, route, body, about);
     }
+    template <typename Request, typename Response>
+    void send(StorageRoute<Request, Response> route, const std::type_identity_t<Request>& body,
+        QUuid about)
+    {
+        send(route, body, about.toString());
+    }
+    void syncWorkingContext();
     std::optional<ProjectCreateRequest> projectCreation(
         const QuillfernProjectSelection& selection) const;
     bool hasMessages(QUuid sessionID) const;
@@ -88,14 +97,12 @@ private:
     const AccountStorage::Services m_services;
     CompanionMemory& m_memory;
     RecordDelivery m_delivery;
-    SnapshotStorage m_snapshots;
-    ChallengeStorage m_challenges;
 
     std::optional<QString> m_userID; // whose data is in memory
-    std::unique_ptr<AccountStorage> m_account; // none while nobody is signed in
+    std::shared_ptr<AccountStorage> m_account; // none while nobody is signed in
     // Those that are sending their last requests
     struct FormerAccount {
-        std::unique_ptr<AccountStorage> storage;
+        std::shared_ptr<AccountStorage> storage;
         Promise<bool> end;
         TaskSlot leaving;
     };

@@ -1,5 +1,7 @@
 #include "LateRecords.h"
 
+#include "memory/WorkingContextNormalization.h"
+
 using namespace StorageRoutes;
 
 namespace {
@@ -115,12 +117,40 @@ void show(WaitingProjects waiting, QuillfernProjectStore& store)
     if (!waiting.messages.empty()) store.addMessages(std::move(waiting.messages));
 }
 
-void show(const std::map<QString, GeminiLiveSessionHistoryEntry>& waiting, SessionHistory& history)
+struct WaitingQuestions {
+    std::vector<ScreenQuestionHistoryEntry> asked;
+    std::vector<QUuid> removedIDs;
+
+    void add(const UnsentRecord& record)
+    {
+        if (record.route == screenQuestionHistorySync.path)
+            put(asked, bodyOf(record, screenQuestionHistorySync).entries.at(0));
+        else if (record.route == screenQuestionHistoryDelete.path)
+            removedIDs.push_back(QUuid(record.key));
+        else
+            asked.clear();
+    }
+};
+
+void show(const UnsentRecord& record, SessionHistory& history)
 {
-    std::set<QUuid> known;
-    for (const auto& entry : history.entries()) known.insert(entry->id);
-    for (const auto& [key, entry] : waiting)
-        if (!known.contains(entry.id)) history.add(entry);
+    if (record.route == sessionHistoryClear.path) {
+        history.clear();
+    } else if (record.route == sessionHistoryDelete.path) {
+        history.remove(QUuid(record.key));
+    } else {
+        const auto& entries = history.entries();
+        if (std::ranges::none_of(
+                entries, [&](const auto& entry) { return entry->id == QUuid(record.key); }))
+            history.add(bodyOf(record, sessionHistorySync).entries.at(0));
+    }
+}
+
+void show(const UnsentRecord& record, ChallengeMilestoneManager& challenges)
+{
+    const auto waiting = bodyOf(record, challengeSync).record;
+    const auto known = challenges.record(waiting.id);
+    if (!known || known->updatedAt < waiting.updatedAt) challenges.loadRecords({waiting});
 }
 
 }
@@ -149,33 +179,61 @@ std::optional<QByteArray> bodyForNow(
     return isNewerStored ? std::nullopt : std::optional(record.body);
 }
 
-void showWaiting(const std::vector<UnsentRecord>& records, CompanionMemory& memory)
+QuillfernWorkingContextSnapshot withChanges(QuillfernWorkingContextSnapshot stored,
+    const QuillfernWorkingContextSnapshot& changes, Work work)
+{
+    using Event = QuillfernWorkingContextEvent;
+    std::set<QString> knownIDs;
+    for (const Event& event : stored.recentEvents) knownIDs.insert(event.id);
+    for (const Event& event : changes.recentEvents)
+        if (knownIDs.insert(event.id).second) stored.recentEvents.push_back(event);
+    std::ranges::stable_sort(stored.recentEvents, {}, &Event::createdAt);
+    if (work == Work::Known && stored.updatedAt <= changes.updatedAt) {
+        stored.summaryText = changes.summaryText;
+        if (changes.activePlan || !isPlanWithoutProject(stored.activePlan))
+            stored.activePlan = changes.activePlan;
+    }
+    stored.updatedAt = std::max(stored.updatedAt, changes.updatedAt);
+    return normalizedSnapshot(std::move(stored));
+}
+
+QuillfernUserProfileSnapshot withFacts(
+    const QuillfernUserProfileSnapshot& stored, const QuillfernUserProfileSnapshot& added)
+{
+    return stored.mergingFacts(
+        added.facts, std::nullopt, std::max(stored.updatedAt, added.updatedAt));
+}
+
+void showWaiting(const std::vector<UnsentRecord>& records, CompanionMemory& memory,
+    const StorageCallbacks& callbacks)
 {
     WaitingProjects projects;
-    std::map<QString, GeminiLiveSessionHistoryEntry> sessions;
-    std::map<QString, ScreenQuestionHistoryEntry> questions;
+    WaitingQuestions questions;
     for (const UnsentRecord& record : records) {
         try {
             projects.add(record);
-            if (record.route == sessionHistorySync.path)
-                sessions[record.key] = bodyOf(record, sessionHistorySync).entries.at(0);
-            else if (record.route == sessionHistoryDelete.path)
-                sessions.erase(record.key);
-            else if (record.route == sessionHistoryClear.path)
-                sessions.clear();
-            else if (record.route == screenQuestionHistorySync.path)
-                questions[record.key] = bodyOf(record, screenQuestionHistorySync).entries.at(0);
-            else if (record.route == screenQuestionHistoryDelete.path)
-                questions.erase(record.key);
-            else if (record.route == screenQuestionHistoryClear.path)
-                questions.clear();
+            if (record.kind == StorageKind::SessionHistory)
+                show(record, memory.sessionHistory);
+            else if (record.kind == StorageKind::Challenges)
+                show(record, memory.challenges);
+            else if (record.kind == StorageKind::ScreenQuestions)
+                questions.add(record);
+            else if (record.route == workflowMemorySync.path)
+                callbacks.onWorkflowMemoryLoaded(bodyOf(record, workflowMemorySync).entries);
+            else if (record.route == workingContextSync.path)
+                memory.workingContext.replaceSnapshot(
+                    withChanges(bodyOf(record, workingContextSync).context,
+                        memory.workingContext.completeSnapshot(), Work::Unknown));
+            else if (record.route == userProfileSync.path)
+                memory.userProfile.replaceSnapshot(withFacts(
+                    bodyOf(record, userProfileSync).profile, memory.userProfile.snapshot()));
+            else if (record.route == projectsDelete.path)
+                memory.projects.removeProject(QUuid(record.key));
         } catch (const std::exception& error) {
             qWarning("⚠️ Could not show a record that waits: %s", error.what());
         }
     }
     show(std::move(projects), memory.projects);
-    show(sessions, memory.sessionHistory);
-    std::vector<ScreenQuestionHistoryEntry> asked;
-    for (const auto& [key, entry] : questions) asked.push_back(entry);
-    if (!asked.empty()) memory.screenQuestions.merge(asked);
+    if (!questions.asked.empty()) memory.screenQuestions.merge(questions.asked);
+    for (const QUuid& id : questions.removedIDs) memory.screenQuestions.remove(id);
 }

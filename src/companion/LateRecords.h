@@ -1,6 +1,7 @@
 #pragma once
 
 #include "CompanionMemory.h"
+#include "StorageCallbacks.h"
 #include "UnsentRecords.h"
 #include "backend/StorageRoutes.h"
 #include "base/JsonText.h"
@@ -18,5 +19,23 @@ Request bodyOf(const UnsentRecord& record, const StorageRoute<Request, Response>
 std::optional<QByteArray> bodyForNow(
     const UnsentRecord& record, const ProjectBundleResponse& stored);
 
+// The stored context with the events of another one. What was worked on stays the stored one's when
+// that is newer, or when the other doesn't know it yet.
+enum class Work { Known, Unknown };
+QuillfernWorkingContextSnapshot withChanges(QuillfernWorkingContextSnapshot stored,
+    const QuillfernWorkingContextSnapshot& changes, Work work);
+
+QuillfernUserProfileSnapshot withFacts(
+    const QuillfernUserProfileSnapshot& stored, const QuillfernUserProfileSnapshot& added);
+
+// Earlier versions kept a plan in the working context, even without a project, and counted its
+// changes from 1 on.
+constexpr qint64 versionOfProjectPlan = 0;
+inline bool isPlanWithoutProject(const std::optional<QuillfernWorkingPlan>& plan)
+{
+    return plan && plan->version != versionOfProjectPlan;
+}
+
 // Puts what waits into the memory, where that knows nothing of it.
-void showWaiting(const std::vector<UnsentRecord>& records, CompanionMemory& memory);
+void showWaiting(const std::vector<UnsentRecord>& records, CompanionMemory& memory,
+    const StorageCallbacks& callbacks);

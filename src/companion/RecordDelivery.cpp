@@ -1,52 +1,21 @@
 #include "RecordDelivery.h"
 
 #include "LateRecords.h"
+#include "LegacyChallenges.h"
+#include "RecordRules.h"
 
 using namespace StorageRoutes;
-using namespace std::chrono_literals;
 
-const std::vector<RecordDelivery::Way> RecordDelivery::ways = {
-    {userDataClear.path, &AccountStorage::projects, "Failed to clear all user data"},
-    {projectsCreate.path, &AccountStorage::projects, "Failed to sync project"},
-    {projectsUpdate.path, &AccountStorage::projects, "Failed to sync project details"},
-    {projectsDelete.path, &AccountStorage::projects, "Failed to delete project"},
-    {projectSessionsCreate.path, &AccountStorage::projects, "Failed to sync project session"},
-    {projectMessagesAppend.path, &AccountStorage::projects, "Failed to sync project messages",
-        &RecordDelivery::sendMessages},
-    {projectPlanUpdate.path, &AccountStorage::projects, "Failed to sync project plan"},
-    {projectLiveRunsStart.path, &AccountStorage::projects, "Failed to sync project live run"},
-    {projectLiveRunsEnd.path, &AccountStorage::projects, "Failed to sync project live run end"},
-    {sessionHistorySync.path, &AccountStorage::sessionHistory, "Failed to sync session history",
-        &RecordDelivery::sendSessionHistory},
-    {sessionHistoryDelete.path, &AccountStorage::sessionHistory,
-        "Failed to delete server session history entry"},
-    {sessionHistoryClear.path, &AccountStorage::sessionHistory,
-        "Failed to clear server session history"},
-    {screenQuestionHistorySync.path, &AccountStorage::screenQuestions,
-        "Failed to sync screen question history", &RecordDelivery::sendScreenQuestion},
-    {screenQuestionHistoryDelete.path, &AccountStorage::screenQuestions,
-        "Failed to delete server screen question history entry"},
-    {screenQuestionHistoryClear.path, &AccountStorage::screenQuestions,
-        "Failed to clear server screen question history"},
+const std::map<QString, RecordDelivery::Send> RecordDelivery::sends = {
+    {sessionHistorySync.path, &RecordDelivery::sendSessionHistory},
+    {screenQuestionHistorySync.path, &RecordDelivery::sendScreenQuestion},
+    {workflowMemorySync.path, &RecordDelivery::sendWorkflowMemory},
+    {workingContextSync.path, &RecordDelivery::sendWorkingContext},
+    {userProfileSync.path, &RecordDelivery::sendUserProfile},
+    {challengeSync.path, &RecordDelivery::sendChallenge},
 };
 
 namespace {
-
-// They belong between what was before and what comes after.
-bool clearsAll(const UnsentRecord& record) { return record.route.endsWith("/clear"); }
-
-// Whether nothing is left of what `older` is about, when `record` is stored.
-bool removes(const UnsentRecord& record, const UnsentRecord& older)
-{
-    if (record.route == userDataClear.path) return true;
-    if (clearsAll(record)) return older.route.section('/', 0, 0) == record.route.section('/', 0, 0);
-    return record.route.endsWith("/delete") && older.key == record.key;
-}
-
-bool isRefused(const AccountStorage& account, const UnsentRecord& record)
-{
-    return std::ranges::count(account.refusedRecords, record.id, &UnsentRecord::id);
-}
 
 void awaitNumbers(UnloadedSessions& sessions, const UnsentRecord& record)
 {
@@ -59,33 +28,61 @@ void awaitNumbers(UnloadedSessions& sessions, const UnsentRecord& record)
     }
 }
 
-// Its project could not be made yet.
-bool waitsForProject(const AccountStorage& account, const UnsentRecord& record)
+}
+
+std::shared_ptr<AccountStorage> RecordDelivery::open(
+    QString userID, std::vector<Promise<bool>> formerEnds)
 {
-    if (account.storedProjectIDs.contains(QUuid(record.key))) return false;
-    return std::ranges::any_of(account.refusedRecords, [&](const UnsentRecord& refused) {
-        return refused.route == projectsCreate.path && refused.key == record.key
-            && refused.id != record.id && record.route != projectsCreate.path
-            && record.route != projectsDelete.path;
+    const auto account = std::make_shared<AccountStorage>(std::move(userID), m_services, m_unsent,
+        [this](AccountStorage& account, UnsentRecord record, std::stop_token stop) {
+            return send(account, std::move(record), stop);
+        });
+    account->restoring.start([this, &account = *account, formerEnds](std::stop_token stop) {
+        return restore(account, formerEnds, stop);
     });
+    return account;
 }
 
-}
-
-void RecordDelivery::add(AccountStorage& account, const char* route, QByteArray body, QUuid about)
+Task<> RecordDelivery::restore(
+    AccountStorage& account, std::vector<Promise<bool>> formerEnds, std::stop_token stop)
 {
-    const UnsentRecord record{.account = account.userID,
+    for (const auto& end : formerEnds) co_await end.result(stop);
+    auto records = co_await m_unsent.load(account.userID, stop);
+    std::erase_if(records, [&](const UnsentRecord& record) {
+        return account.newRecordIDs.contains(record.id) || !recordRoute(record.route);
+    });
+    for (UnsentRecord& record : records) {
+        record.kind = recordRoute(record.route)->kind;
+        // How many messages are before them may have changed.
+        if (record.route == projectMessagesAppend.path)
+            awaitNumbers(account.unloadedSessions, record);
+    }
+    account.queue.start(std::move(records));
+    showWaiting(account);
+}
+
+void RecordDelivery::showWaiting(const AccountStorage& account)
+{
+    if (account.isCurrent()) ::showWaiting(account.queue.records(), m_memory, m_callbacks);
+}
+
+void RecordDelivery::add(
+    AccountStorage& account, const char* route, QByteArray body, const QString& about)
+{
+    UnsentRecord record{.account = account.userID,
         .route = route,
         .body = std::move(body),
-        .key = about.toString(),
-        .date = m_clock.now(),
-        .isOfStoredProject = account.storedProjectIDs.contains(about)};
-    m_unsent.add(record);
+        .key = about,
+        .date = m_services.clock.now(),
+        .isOfStoredProject = account.storedProjectIDs.contains(QUuid(about)),
+        .kind = recordRoute(route)->kind};
     if (account.restoring.isRunning()) account.newRecordIDs.insert(record.id);
-    if (m_isDrafting)
+    if (m_isDrafting) {
         account.draftIDs.push_back(record.id);
-    else
-        enqueue(account, record);
+        m_unsent.add(record);
+    } else {
+        account.queue.add(std::move(record));
+    }
 }
 
 void RecordDelivery::replaceDraft(AccountStorage& account, const std::function<void()>& describe)
@@ -98,60 +95,47 @@ void RecordDelivery::replaceDraft(AccountStorage& account, const std::function<v
 
 void RecordDelivery::clearUserData(AccountStorage& account)
 {
-    account.mayRestore = false;
     m_unsent.removeAll(account.userID);
     add(account, userDataClear, {});
+    account.unloadedSessions.clear();
+    account.storedProjectIDs.clear();
 }
 
-void RecordDelivery::enqueue(AccountStorage& account, UnsentRecord record, bool isOld)
+Task<> RecordDelivery::send(AccountStorage& account, UnsentRecord record, std::stop_token stop)
 {
-    const auto way =
-        std::ranges::find_if(ways, [&](const Way& way) { return record.route == way.route; });
-    if (way == ways.end()) return;
-    const auto shared = std::make_shared<UnsentRecord>(std::move(record));
-    StorageQueue::Job job{.failureText = way->failureText,
-        .run = [this, &account, &way = *way, shared](
-                   std::stop_token stop) { return deliver(account, way, shared, stop); },
-        .isOld = isOld};
-    if (way->route == userDataClear.path)
-        account.clearUserData(std::move(job));
+    if (record.kind == StorageKind::Projects)
+        co_return co_await sendToProject(account, record, stop);
+    if (const auto own = sends.find(record.route); own != sends.end())
+        co_return co_await (this->*own->second)(account, record, stop);
+    co_await account.postText(record.route, record.body, stop);
+    if (record.kind == StorageKind::UserData) {
+        account.storedWorkingContext.emplace();
+        account.storedUserProfile.emplace();
+    }
+    if (record.kind == StorageKind::UserData || record.kind == StorageKind::WorkflowMemory)
+        account.storedWorkflowMemory.emplace();
+}
+
+Task<> RecordDelivery::sendToProject(
+    AccountStorage& account, UnsentRecord record, std::stop_token stop)
+{
+    if (record.isLate) {
+        auto body = co_await bodyForStoredProjects(account, record, stop);
+        if (!body) co_return; // nothing of it is left to be stored
+        record.body = std::move(*body);
+    } else {
+        account.projectsForLateRecords = nullptr;
+    }
+    if (record.route == projectMessagesAppend.path)
+        co_await sendMessages(account, record, stop);
     else
-        (account.*(way->queue)).add(std::move(job));
+        co_await account.postText(record.route, record.body, stop);
+    if (record.route == projectsCreate.path) account.storedProjectIDs.insert(QUuid(record.key));
 }
 
-Task<> RecordDelivery::deliver(AccountStorage& account, const Way& way,
-    std::shared_ptr<UnsentRecord> record, std::stop_token stop)
+Task<std::optional<QByteArray>> RecordDelivery::bodyForStoredProjects(
+    AccountStorage& account, const UnsentRecord& record, std::stop_token stop)
 {
-    // Somebody has deleted meanwhile what it is about.
-    if (record->isRefused && !isRefused(account, *record)) co_return;
-    try {
-        if (waitsForProject(account, *record)) co_return repeatLater(account, *record);
-        if (co_await bringUpToDate(account, way, *record, stop))
-            co_await (this->*way.send)(account, *record, stop);
-    } catch (const std::exception& error) {
-        if (stop.stop_requested()) throw;
-        record->isLate = true;
-        account.projectsForLateRecords = nullptr;
-        if (isWorthRepeating(error)) throw;
-        if (isTroubleOfService(error)) {
-            if (clearsAll(*record)) throw ServiceInTrouble(error.what());
-            repeatLater(account, *record);
-        } else {
-            forget(account, *record);
-        }
-        throw;
-    }
-    onStored(account, *record);
-}
-
-Task<bool> RecordDelivery::bringUpToDate(
-    AccountStorage& account, const Way& way, UnsentRecord& record, std::stop_token stop)
-{
-    if (way.queue != &AccountStorage::projects || clearsAll(record)) co_return true;
-    if (!record.isLate) {
-        account.projectsForLateRecords = nullptr;
-        co_return true;
-    }
     auto& stored = account.projectsForLateRecords;
     try {
         if (!stored)
@@ -159,66 +143,9 @@ Task<bool> RecordDelivery::bringUpToDate(
                 projectsList, {}, [](auto bundle) { return bundle; }, stop);
     } catch (const std::exception& error) {
         if (isWorthRepeating(error) || isTroubleOfService(error)) throw;
-        co_return true; // nobody can tell: better an old record than none
+        co_return record.body; // nobody can tell: better an old record than none
     }
-    auto body = bodyForNow(record, *stored);
-    if (body) record.body = std::move(*body);
-    co_return body.has_value();
-}
-
-void RecordDelivery::forget(AccountStorage& account, const UnsentRecord& record)
-{
-    m_unsent.remove(record.id);
-    std::erase_if(account.refusedRecords, [&](const auto& each) { return each.id == record.id; });
-}
-
-void RecordDelivery::onStored(AccountStorage& account, const UnsentRecord& record)
-{
-    forget(account, record);
-    if (record.route == projectsCreate.path) account.storedProjectIDs.insert(QUuid(record.key));
-    // Those that were refused before are older.
-    for (const UnsentRecord& refused : std::vector(account.refusedRecords))
-        if (removes(record, refused)) forget(account, refused);
-}
-
-void RecordDelivery::repeatLater(AccountStorage& account, UnsentRecord& record)
-{
-    record.isLate = true;
-    if (!std::exchange(record.isRefused, true)) account.refusedRecords.push_back(record);
-    if (account.repeating.isRunning()) return;
-    account.repeating.start([this, &account](std::stop_token stop) -> Task<> {
-        co_await m_clock.sleep(60s, stop);
-        for (const auto& refused : account.refusedRecords) enqueue(account, refused, true);
-    });
-}
-
-void RecordDelivery::restore(AccountStorage& account, std::vector<Promise<bool>> formerEnds)
-{
-    const Promise<bool> restored;
-    account.startAfter(restored);
-    // However it ends
-    const std::shared_ptr<void> end(nullptr, [restored](void*) { restored.resolve(true); });
-    account.restoring.start([this, &account, formerEnds, end](std::stop_token stop) -> Task<> {
-        for (const auto& formerEnd : formerEnds) co_await formerEnd.result(stop);
-        auto records = co_await m_unsent.load(account.userID, stop);
-        if (!account.mayRestore) co_return;
-        std::erase_if(records,
-            [&](const UnsentRecord& record) { return account.newRecordIDs.contains(record.id); });
-        for (const auto& record : records) {
-            // How many messages are before them may have changed.
-            if (record.route == projectMessagesAppend.path)
-                awaitNumbers(account.unloadedSessions, record);
-            enqueue(account, record, true);
-        }
-        if (account.isCurrent()) showWaiting(records, m_memory);
-    });
-}
-
-// How each is sent
-
-Task<> RecordDelivery::sendText(AccountStorage& account, UnsentRecord record, std::stop_token stop)
-{
-    co_await account.postText(record.route, record.body, stop);
+    co_return bodyForNow(record, *stored);
 }
 
 Task<> RecordDelivery::sendMessages(
@@ -239,8 +166,8 @@ Task<> RecordDelivery::sendSessionHistory(
     AccountStorage& account, UnsentRecord record, std::stop_token stop)
 {
     // The reply is the whole list. What was changed since comes with a later one.
-    const auto isWanted = [&account] {
-        return account.isCurrent() && account.sessionHistory.isLast();
+    const auto isWanted = [&account, &record] {
+        return account.isCurrent() && account.queue.isOnly(record);
     };
     const auto read = [known = m_memory.sessionHistory.entries()](auto reply) {
         return normalizedSessionHistory(std::move(reply.entries), known);
@@ -255,6 +182,67 @@ Task<> RecordDelivery::sendScreenQuestion(
 {
     const auto reply = co_await account.post(
         screenQuestionHistorySync, bodyOf(record, screenQuestionHistorySync), stop);
-    if (account.isCurrent() && account.screenQuestions.isLast())
+    if (account.isCurrent() && account.queue.isOnly(record))
         m_memory.screenQuestions.merge(reply.entries);
+}
+
+Task<> RecordDelivery::sendWorkflowMemory(
+    AccountStorage& account, UnsentRecord record, std::stop_token stop)
+{
+    auto& stored = account.storedWorkflowMemory;
+    if (!stored || record.isLate)
+        stored = (co_await account.load(workflowMemoryList, stop)).entries;
+    const auto merged = GeminiLiveWorkflowMemoryStore::mergedEntries(
+        bodyOf(record, workflowMemorySync).entries, *stored);
+    const auto reply = co_await account.post(workflowMemorySync, {merged}, stop);
+    if (account.isCurrent() && account.queue.isOnly(record))
+        m_callbacks.onWorkflowMemoryLoaded(reply.entries);
+}
+
+Task<> RecordDelivery::sendWorkingContext(
+    AccountStorage& account, UnsentRecord record, std::stop_token stop)
+{
+    auto& stored = account.storedWorkingContext;
+    if (!stored || record.isLate) stored = co_await account.load(workingContextLoad, stop);
+    auto context = bodyOf(record, workingContextSync).context;
+    if (stored->context)
+        context = withChanges(*stored->context, context,
+            record.isLate || account.areProjectsLoaded ? Work::Known : Work::Unknown);
+    if (context == stored->context) co_return;
+    co_await account.post(workingContextSync, {context}, stop);
+    stored->context = context;
+}
+
+Task<> RecordDelivery::sendUserProfile(
+    AccountStorage& account, UnsentRecord record, std::stop_token stop)
+{
+    auto& stored = account.storedUserProfile;
+    if (!stored || record.isLate) stored = co_await account.load(userProfileLoad, stop);
+    auto profile = bodyOf(record, userProfileSync).profile;
+    if (stored->profile) profile = withFacts(*stored->profile, profile);
+    const auto reply = co_await account.post(userProfileSync, {profile}, stop);
+    stored->profile = reply.profile.value_or(profile);
+    if (account.isCurrent() && account.queue.isOnly(record))
+        m_memory.userProfile.replaceSnapshot(stored->profile);
+}
+
+Task<> RecordDelivery::sendChallenge(
+    AccountStorage& account, UnsentRecord record, std::stop_token stop)
+{
+    const auto challenge = bodyOf(record, challengeSync).record;
+    if (record.isLate) {
+        const auto all = co_await account.loadChallengeRecords(stop);
+        const auto stored = std::ranges::find(all, challenge.id, &ChallengeRecord::id);
+        if (stored != all.end() && isOlder(challenge, *stored)) co_return;
+    }
+    const auto before = m_memory.challenges.record(challenge.id);
+    const auto reply = co_await account.post(challengeSync, {challenge}, stop);
+    const ChallengeRecord stored = reply.record.value_or(challenge);
+    const auto current = m_memory.challenges.record(stored.id);
+    if (account.isCurrent() && account.queue.isOnly(record) && current && current == before
+        && !isOlder(stored, *current))
+        m_memory.challenges.applySyncReply(stored);
+    if (account.unstoredLegacyChallenges.erase(challenge.id)
+        && account.unstoredLegacyChallenges.empty())
+        removeLegacyChallenges(account.userID);
 }

@@ -2,24 +2,31 @@
 
 #include "AccountStorage.h"
 #include "CompanionMemory.h"
-#include "UnsentRecords.h"
+#include "StorageCallbacks.h"
 
 // Brings the user's changes to the server as records, which are kept on the disk until they are
-// there. A record goes in its turn; one that the service has no answer for while it takes others
-// goes again later. Whatever comes late replaces nothing newer.
+// there. What depends on the server's data is worked out as a record is sent, and what comes late
+// replaces nothing newer.
 class RecordDelivery {
 public:
-    RecordDelivery(CompanionMemory& memory, QString filePath, Clock& clock)
+    RecordDelivery(CompanionMemory& memory, const StorageCallbacks& callbacks,
+        AccountStorage::Services services)
         : m_memory(memory)
-        , m_clock(clock)
-        , m_unsent(std::move(filePath))
+        , m_callbacks(callbacks)
+        , m_services(std::move(services))
+        , m_unsent(m_services.unsentFilePath)
     {
+        m_unsent.onFailure = [this] { m_callbacks.onDiskFailure(); };
     }
+
+    // Goes on with what an earlier run of the program, or an earlier sign-in, left. Waits for
+    // `formerEnds` first.
+    std::shared_ptr<AccountStorage> open(QString userID, std::vector<Promise<bool>> formerEnds);
 
     // `about` is the id of the project or entry.
     template <typename Request, typename Response>
     void add(AccountStorage& account, StorageRoute<Request, Response> route,
-        const std::type_identity_t<Request>& body, QUuid about = {})
+        const std::type_identity_t<Request>& body, const QString& about = "")
     {
         add(account, route.path, jsonText(toJson(body)), about);
     }
@@ -29,38 +36,32 @@ public:
     bool isDrafting() const { return m_isDrafting; }
     // Drops what waits, on the disk, too.
     void clearUserData(AccountStorage& account);
-    // Goes on with what an earlier run of the program, or an earlier sign-in, left. To be called
-    // before anything else is added. Waits for `formerEnds` first.
-    void restore(AccountStorage& account, std::vector<Promise<bool>> formerEnds);
+    // Puts what waits into the memory, where a list from the server doesn't have it.
+    void showWaiting(const AccountStorage& account);
 
 private:
     using Send = Task<> (RecordDelivery::*)(AccountStorage&, UnsentRecord, std::stop_token);
-    struct Way {
-        const char* route;
-        StorageQueue AccountStorage::* queue;
-        const char* failureText;
-        Send send = &RecordDelivery::sendText;
-    };
-    static const std::vector<Way> ways;
+    static const std::map<QString, Send> sends;
 
-    void add(AccountStorage& account, const char* route, QByteArray body, QUuid about);
-    void enqueue(AccountStorage& account, UnsentRecord record, bool isOld = false);
-    Task<> deliver(AccountStorage& account, const Way& way, std::shared_ptr<UnsentRecord> record,
-        std::stop_token stop);
-    // False when nothing of it is left to be stored.
-    Task<bool> bringUpToDate(
-        AccountStorage& account, const Way& way, UnsentRecord& record, std::stop_token stop);
-    void forget(AccountStorage& account, const UnsentRecord& record);
-    void onStored(AccountStorage& account, const UnsentRecord& record);
-    void repeatLater(AccountStorage& account, UnsentRecord& record);
+    void add(AccountStorage& account, const char* route, QByteArray body, const QString& about);
+    Task<> restore(
+        AccountStorage& account, std::vector<Promise<bool>> formerEnds, std::stop_token stop);
 
-    Task<> sendText(AccountStorage& account, UnsentRecord record, std::stop_token stop);
+    Task<> send(AccountStorage& account, UnsentRecord record, std::stop_token stop);
+    Task<> sendToProject(AccountStorage& account, UnsentRecord record, std::stop_token stop);
+    Task<std::optional<QByteArray>> bodyForStoredProjects(
+        AccountStorage& account, const UnsentRecord& record, std::stop_token stop);
     Task<> sendMessages(AccountStorage& account, UnsentRecord record, std::stop_token stop);
     Task<> sendSessionHistory(AccountStorage& account, UnsentRecord record, std::stop_token stop);
     Task<> sendScreenQuestion(AccountStorage& account, UnsentRecord record, std::stop_token stop);
+    Task<> sendWorkflowMemory(AccountStorage& account, UnsentRecord record, std::stop_token stop);
+    Task<> sendWorkingContext(AccountStorage& account, UnsentRecord record, std::stop_token stop);
+    Task<> sendUserProfile(AccountStorage& account, UnsentRecord record, std::stop_token stop);
+    Task<> sendChallenge(AccountStorage& account, UnsentRecord record, std::stop_token stop);
 
     CompanionMemory& m_memory;
-    Clock& m_clock;
+    const StorageCallbacks& m_callbacks;
+    const AccountStorage::Services m_services;
     UnsentRecords m_unsent;
     bool m_isDrafting = false;
 };

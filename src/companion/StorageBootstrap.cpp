@@ -1,22 +1,29 @@
 #include "StorageBootstrap.h"
 
+#include "LateRecords.h"
+#include "LegacyChallenges.h"
+
 using namespace std::chrono_literals;
 
 const std::vector<StorageBootstrap::Step> StorageBootstrap::steps = {
-    {"Failed to sync challenges", &StorageBootstrap::loadChallenges, true},
-    {"Failed to sync projects", &StorageBootstrap::loadProjects, true},
-    {"Failed to sync server storage", &StorageBootstrap::loadSessionHistory},
-    {"Failed to sync screen question history", &StorageBootstrap::loadScreenQuestions},
-    {"Failed to sync server storage", &StorageBootstrap::loadWorkflowMemory},
-    {"Failed to sync server storage", &StorageBootstrap::loadWorkingContext},
-    {"Failed to sync user profile", &StorageBootstrap::loadUserProfile},
+    {"Failed to sync challenges", StorageKind::Challenges, &StorageBootstrap::loadChallenges},
+    {"Failed to sync projects", StorageKind::Projects, &StorageBootstrap::loadProjects},
+    {"Failed to sync server storage", StorageKind::SessionHistory,
+        &StorageBootstrap::loadSessionHistory},
+    {"Failed to sync screen question history", StorageKind::ScreenQuestions,
+        &StorageBootstrap::loadScreenQuestions},
+    {"Failed to sync server storage", StorageKind::WorkflowMemory,
+        &StorageBootstrap::loadWorkflowMemory},
+    {"Failed to sync server storage", StorageKind::WorkingContext,
+        &StorageBootstrap::loadWorkingContext},
+    {"Failed to sync user profile", StorageKind::UserProfile, &StorageBootstrap::loadUserProfile},
 };
 
 void StorageBootstrap::start(AccountStorage& account)
 {
     stop();
     m_firstAttempt = {};
-    m_neededFirst = std::ranges::count(steps, true, &Step::isNeededFirst);
+    for (const Step& step : steps) m_missing.insert(step.kind);
     isLoading.set(true);
     m_job.start([this, &account](std::stop_token stop) { return run(account, stop); });
 }
@@ -31,7 +38,8 @@ void StorageBootstrap::stop()
 Task<bool> StorageBootstrap::hasChallengesAndProjects(std::stop_token stop) const
 {
     co_await m_firstAttempt.result(stop);
-    co_return m_neededFirst == 0;
+    co_return !m_missing.contains(StorageKind::Challenges)
+        && !m_missing.contains(StorageKind::Projects);
 }
 
 Task<> StorageBootstrap::run(AccountStorage& account, std::stop_token stop)
@@ -40,13 +48,16 @@ Task<> StorageBootstrap::run(AccountStorage& account, std::stop_token stop)
     for (int attempt = 1;; ++attempt) {
         std::vector<Step> failed;
         for (const Step& step : missing) {
-            if (!step.isNeededFirst) m_firstAttempt.resolve(true);
+            if (step.kind != StorageKind::Challenges && step.kind != StorageKind::Projects)
+                m_firstAttempt.resolve(true);
             try {
                 co_await (this->*step.load)(account, stop);
-                if (step.isNeededFirst) --m_neededFirst;
+                m_delivery.showWaiting(account);
+                m_missing.erase(step.kind);
+                isLoading.set(true);
             } catch (const std::exception& error) {
                 if (attempt == 1) logStorageFailure(step.failureText, error);
-                if (isWorthRepeating(error)) failed.push_back(step);
+                if (isWorthRepeating(error) || isTroubleOfService(error)) failed.push_back(step);
             }
         }
         missing = std::move(failed);
@@ -58,7 +69,29 @@ Task<> StorageBootstrap::run(AccountStorage& account, std::stop_token stop)
 
 Task<> StorageBootstrap::loadChallenges(AccountStorage& account, std::stop_token stop)
 {
-    return m_challenges.load(account, stop);
+    const auto ask = [&account](
+                         std::stop_token stop) { return account.loadChallengeRecords(stop); };
+    const auto stored = co_await account.loadBehindChanges<std::vector<ChallengeRecord>>(
+        StorageKind::Challenges, ask, stop);
+    const auto legacy = loadLegacyChallenges(account.userID);
+    auto records = stored;
+    records.insert(records.end(), legacy.begin(), legacy.end());
+    m_memory.challenges.loadRecords(std::move(records));
+    if (!legacy.empty()) migrateChallenges(account, legacy, stored);
+}
+
+void StorageBootstrap::migrateChallenges(AccountStorage& account,
+    const std::vector<ChallengeRecord>& legacy, const std::vector<ChallengeRecord>& stored)
+{
+    std::vector<ChallengeRecord> missing;
+    for (const auto& record : legacy) {
+        const auto known = std::ranges::find(stored, record.id, &ChallengeRecord::id);
+        if (known == stored.end() || isOlder(*known, record)) missing.push_back(record);
+    }
+    if (missing.empty()) return removeLegacyChallenges(account.userID);
+    for (const auto& record : missing) account.unstoredLegacyChallenges.insert(record.id);
+    for (const auto& record : missing)
+        m_delivery.add(account, StorageRoutes::challengeSync, {record}, record.id);
 }
 
 Task<> StorageBootstrap::loadProjects(AccountStorage& account, std::stop_token stop)
@@ -67,13 +100,14 @@ Task<> StorageBootstrap::loadProjects(AccountStorage& account, std::stop_token s
         co_return std::move(*co_await account.postAndRead(
             StorageRoutes::projectsList, {}, [](auto bundle) { return bundle; }, stop));
     };
-    auto bundle = co_await account.projects.load<ProjectBundleResponse>(ask, stop);
+    auto bundle =
+        co_await account.loadBehindChanges<ProjectBundleResponse>(StorageKind::Projects, ask, stop);
     account.unloadedSessions.add(bundle.sessions);
     for (const auto& project : bundle.projects) account.storedProjectIDs.insert(project.id);
     m_memory.projects.applyServerProjects(std::move(bundle.projects), std::move(bundle.sessions),
         std::move(bundle.planItems), std::move(bundle.liveRuns));
     account.areProjectsLoaded = true;
-    m_snapshots.adoptPlan(account);
+    adoptPlan(account);
     m_callbacks.onProjectsLoaded();
     if (const auto sessionID = m_memory.projects.selectedSessionID())
         co_await account.loadProjectMessages(*sessionID, m_memory.projects, stop);
@@ -88,8 +122,8 @@ Task<> StorageBootstrap::loadSessionHistory(AccountStorage& account, std::stop_t
         co_return std::move(
             *co_await account.postAndRead(StorageRoutes::sessionHistoryList, {}, clean, stop));
     };
-    m_memory.sessionHistory.replace(
-        co_await account.sessionHistory.load<SessionHistoryEntries>(ask, stop));
+    m_memory.sessionHistory.replace(co_await account.loadBehindChanges<SessionHistoryEntries>(
+        StorageKind::SessionHistory, ask, stop));
 }
 
 Task<> StorageBootstrap::loadScreenQuestions(AccountStorage& account, std::stop_token stop)
@@ -99,7 +133,8 @@ Task<> StorageBootstrap::loadScreenQuestions(AccountStorage& account, std::stop_
         return account.post(StorageRoutes::screenQuestionHistoryList, {}, stop);
     };
     m_memory.screenQuestions.merge(
-        (co_await account.screenQuestions.load<Reply>(ask, stop)).entries);
+        (co_await account.loadBehindChanges<Reply>(StorageKind::ScreenQuestions, ask, stop))
+            .entries);
 }
 
 Task<> StorageBootstrap::loadWorkflowMemory(AccountStorage& account, std::stop_token stop)
@@ -108,26 +143,45 @@ Task<> StorageBootstrap::loadWorkflowMemory(AccountStorage& account, std::stop_t
     const auto ask = [&account](std::stop_token stop) {
         return account.load(StorageRoutes::workflowMemoryList, stop);
     };
-    const auto reply = co_await account.workflowMemory.load<Reply>(ask, stop);
+    const auto reply =
+        co_await account.loadBehindChanges<Reply>(StorageKind::WorkflowMemory, ask, stop);
     account.storedWorkflowMemory = reply.entries;
     m_callbacks.onWorkflowMemoryLoaded(reply.entries);
 }
 
-// These two load by themselves when a change has to be stored first.
 Task<> StorageBootstrap::loadWorkingContext(AccountStorage& account, std::stop_token stop)
 {
-    const auto ask = [this, &account](std::stop_token stop) -> Task<bool> {
-        co_await m_snapshots.loadWorkingContext(account, stop);
-        co_return true;
+    const auto ask = [&account](std::stop_token stop) {
+        return account.load(StorageRoutes::workingContextLoad, stop);
     };
-    co_await account.workingContext.load<bool>(ask, stop);
+    const auto reply = co_await account.loadBehindChanges<WorkingContextResponse>(
+        StorageKind::WorkingContext, ask, stop);
+    account.storedWorkingContext = reply;
+    if (reply.context)
+        m_memory.workingContext.replaceSnapshot(
+            withChanges(*reply.context, m_memory.workingContext.completeSnapshot(), Work::Unknown));
+    adoptPlan(account);
+    m_memory.workingContext.onSnapshotChanged(); // the work in hand may be another
+}
+
+void StorageBootstrap::adoptPlan(const AccountStorage& account)
+{
+    const auto& stored = account.storedWorkingContext;
+    if (account.areProjectsLoaded && stored && stored->context
+        && isPlanWithoutProject(stored->context->activePlan)
+        && m_memory.projects.planItems().empty())
+        m_callbacks.onPlanWithoutProject(*stored->context);
 }
 
 Task<> StorageBootstrap::loadUserProfile(AccountStorage& account, std::stop_token stop)
 {
-    const auto ask = [this, &account](std::stop_token stop) -> Task<bool> {
-        co_await m_snapshots.loadUserProfile(account, stop);
-        co_return true;
+    const auto ask = [&account](std::stop_token stop) {
+        return account.load(StorageRoutes::userProfileLoad, stop);
     };
-    co_await account.userProfile.load<bool>(ask, stop);
+    const auto reply = co_await account.loadBehindChanges<UserProfileResponse>(
+        StorageKind::UserProfile, ask, stop);
+    account.storedUserProfile = reply;
+    if (reply.profile)
+        m_memory.userProfile.replaceSnapshot(
+            withFacts(*reply.profile, m_memory.userProfile.snapshot()));
 }

@@ -1,18 +1,16 @@
 #pragma once
 
-#include "ChallengeStorage.h"
-#include "SnapshotStorage.h"
+#include "RecordDelivery.h"
 
 // Loads all that is stored for a user when the program starts or somebody signs in. What could not
 // be had is asked for again: for a minute every five seconds, then once a minute.
 class StorageBootstrap {
 public:
     StorageBootstrap(CompanionMemory& memory, const StorageCallbacks& callbacks,
-        ChallengeStorage& challenges, SnapshotStorage& snapshots, Clock& clock)
+        RecordDelivery& delivery, Clock& clock)
         : m_memory(memory)
         , m_callbacks(callbacks)
-        , m_challenges(challenges)
-        , m_snapshots(snapshots)
+        , m_delivery(delivery)
         , m_clock(clock)
     {
     }
@@ -23,13 +21,15 @@ public:
     // Waits for the first attempt to load challenges and projects. False as long as they are not
     // all there.
     Task<bool> hasChallengesAndProjects(std::stop_token stop) const;
-    PublishedBy<StorageBootstrap, bool> isLoading;
+    PublishedBy<StorageBootstrap, bool> isLoading; // set again with each list that has come
+    // What is empty in memory may not be so on the server.
+    bool isMissing(StorageKind kind) const { return isLoading() && m_missing.contains(kind); }
 
 private:
     struct Step {
         const char* failureText;
+        StorageKind kind;
         Task<> (StorageBootstrap::*load)(AccountStorage&, std::stop_token);
-        bool isNeededFirst = false; // challenges and projects
     };
     static const std::vector<Step> steps;
 
@@ -41,13 +41,16 @@ private:
     Task<> loadWorkflowMemory(AccountStorage& account, std::stop_token stop);
     Task<> loadWorkingContext(AccountStorage& account, std::stop_token stop);
     Task<> loadUserProfile(AccountStorage& account, std::stop_token stop);
+    void migrateChallenges(AccountStorage& account, const std::vector<ChallengeRecord>& legacy,
+        const std::vector<ChallengeRecord>& stored);
+    // To be called when projects or the working context were loaded.
+    void adoptPlan(const AccountStorage& account);
 
     CompanionMemory& m_memory;
     const StorageCallbacks& m_callbacks;
-    ChallengeStorage& m_challenges;
-    SnapshotStorage& m_snapshots;
+    RecordDelivery& m_delivery;
     Clock& m_clock;
     Promise<bool> m_firstAttempt; // is over
-    std::ptrdiff_t m_neededFirst = 1; // steps that are still to do
+    std::set<StorageKind> m_missing;
     TaskSlot m_job;
 };

@@ -1,151 +1,175 @@
 #include "StorageQueue.h"
 
+#include "RecordRules.h"
+
 using namespace std::chrono_literals;
 
-void StorageQueue::add(Job job)
+void StorageQueue::add(UnsentRecord record)
 {
-    ++*m_additions;
-    if (!job.key.isEmpty())
-        std::erase_if(m_jobs, [&](const Waiting& other) { return other.key == job.key; });
-    insert({std::move(job)});
-    start();
+    std::vector<QUuid> replaced;
+    for (const UnsentRecord& older : m_records)
+        if (replaces(record, older)) replaced.push_back(older.id);
+    for (const QUuid& id : replaced) remove(id);
+    m_disk.add(record);
+    ++lane(record.kind).changes;
+    m_records.push_back(std::move(record));
+    sendNext();
 }
 
-Promise<bool> StorageQueue::pauseUntil(const Promise<bool>& event, bool isOld)
+void StorageQueue::start(std::vector<UnsentRecord> earlier)
 {
-    const Promise<bool> isPaused;
-    // Whoever waits for the pause must not wait for a queue that was stopped.
-    const std::shared_ptr<void> end(nullptr, [isPaused](void*) { isPaused.resolve(true); });
-    const auto run = [event, isPaused, end](std::stop_token stop) -> Task<> {
-        isPaused.resolve(true);
-        co_await event.result(stop);
-    };
-    ++*m_additions;
-    insert({{.failureText = "", .run = run, .isOld = isOld}, true});
-    start();
-    return isPaused;
-}
-
-void StorageQueue::dropWaiting()
-{
-    ++m_drops;
-    std::erase_if(m_jobs, [](const Waiting& job) { return !job.isPause; });
-    retryNow();
-}
-
-void StorageQueue::stop()
-{
-    m_runner.cancel();
-    m_jobs.clear();
-    failLoads(std::make_exception_ptr(NoAccessToken()));
-}
-
-bool StorageQueue::holds(const QString& key) const
-{
-    return std::ranges::find(m_jobs, key, &Waiting::key) != m_jobs.end();
+    for (const UnsentRecord& newer : m_records)
+        std::erase_if(earlier, [&](const UnsentRecord& older) {
+            const bool isReplaced = replaces(newer, older);
+            if (isReplaced) m_disk.remove(older.id);
+            return isReplaced;
+        });
+    m_records.insert(m_records.begin(), earlier.begin(), earlier.end());
+    m_isStarted = true;
+    sendNext();
 }
 
 void StorageQueue::retryNow()
 {
-    if (!m_isSleeping) return;
-    m_runner.cancel();
-    start();
+    m_retry.cancel();
+    for (UnsentRecord& record : m_records) record.isRefused = false;
+    for (std::size_t at = 0; at < m_lanes.size(); ++at) {
+        m_lanes[at].isPaused = false;
+        if (!holds(StorageKind(at))) m_lanes[at].outage = nullptr;
+    }
+    sendNext();
 }
 
 Task<> StorageQueue::finish(std::stop_token stop)
 {
     m_isFinishing = true;
-    failLoads(std::make_exception_ptr(NoAccessToken()));
     retryNow();
-    start();
     co_await m_finished.result(stop);
 }
 
-void StorageQueue::start()
+bool StorageQueue::holds(StorageKind kind) const
 {
-    if (m_runner.isRunning()) return;
-    m_isSleeping = false;
-    m_runner.start([this](std::stop_token stop) { return run(stop); });
+    return std::ranges::count(m_records, kind, &UnsentRecord::kind);
 }
 
-void StorageQueue::insert(Waiting job)
+bool StorageQueue::isOnly(const UnsentRecord& record) const
 {
-    const auto order = [](const Waiting& job) {
-        const bool hasDate = job.date.isValid();
-        return std::tuple(job.refusals, !job.isOld, hasDate ? job.date.toMSecsSinceEpoch() : 0,
-            hasDate ? job.key : QString());
-    };
-    const auto place = std::ranges::upper_bound(m_jobs, order(job), std::less(), order);
-    m_jobs.insert(place, std::move(job));
+    return std::ranges::none_of(m_records, [&](const UnsentRecord& other) {
+        return other.id != record.id
+            && (other.kind == record.kind || other.kind == StorageKind::UserData);
+    });
 }
 
-Task<> StorageQueue::run(std::stop_token stop)
+Promise<bool> StorageQueue::whenSent(StorageKind kind)
 {
-    for (;;) {
-        const bool hasNewJob = !m_jobs.empty() && m_jobs.front().refusals == 0;
-        if (!hasNewJob && !m_loads.empty()) {
-            co_await runLoad(stop);
-            if (stop.stop_requested()) co_return;
-            continue;
-        }
-        if (m_jobs.empty()) break;
+    const Promise<bool> sent;
+    lane(kind).waiters.push_back(sent);
+    tellWaiters();
+    return sent;
+}
 
-        Waiting job = std::move(m_jobs.front());
-        m_jobs.pop_front();
-        const quint64 drops = m_drops;
-        const bool isLastAttempt = m_isFinishing;
-        bool mustWait = false;
+const UnsentRecord* StorageQueue::next(StorageKind kind) const
+{
+    if (!m_isStarted || lane(kind).isPaused) return nullptr;
+    // The deletion of everything comes after what is under way and before what was done later.
+    const bool isClearing = holds(StorageKind::UserData);
+    if (isClearing != (kind == StorageKind::UserData)) return nullptr;
+    for (const Lane& other : m_lanes)
+        if (isClearing && other.isRunning && &other != &lane(kind)) return nullptr;
+
+    for (const UnsentRecord& record : m_records) {
+        const auto holdsUp = [&](const UnsentRecord& other) {
+            return other.isRefused && buildsOn(record, other);
+        };
+        if (record.kind == kind && !record.isRefused && std::ranges::none_of(m_records, holdsUp))
+            return &record;
+    }
+    return nullptr;
+}
+
+void StorageQueue::sendNext()
+{
+    for (std::size_t at = 0; at < m_lanes.size(); ++at) {
+        const auto kind = StorageKind(at);
+        if (m_lanes[at].isRunning || !next(kind)) continue;
+        m_lanes[at].isRunning = true;
+        m_lanes[at].runner.start([this, kind](std::stop_token stop) { return run(kind, stop); });
+    }
+    tellWaiters();
+}
+
+Task<> StorageQueue::run(StorageKind kind, std::stop_token stop)
+{
+    while (const UnsentRecord* next = this->next(kind)) {
+        const UnsentRecord record = *next;
         try {
-            co_await job.run(stop);
-            if (stop.stop_requested()) co_return; // the job may have destroyed this queue
-            m_outage = nullptr;
-            m_failuresInARow = 0;
+            co_await m_send(record, stop);
+            if (stop.stop_requested()) co_return; // it may have destroyed this queue
+            lane(kind).outage = nullptr;
+            remove(record.id);
         } catch (const std::exception& failure) {
             if (stop.stop_requested()) co_return;
-            mustWait = takeBack(std::move(job), failure, isLastAttempt || drops != m_drops);
+            handleFailure(record, failure);
         }
-        if (!mustWait) continue;
-        const bool isSoon = m_refused == Refused::Repeat || ++m_failuresInARow <= 12;
-        m_isSleeping = true;
-        co_await m_clock.sleep(isSoon ? 5s : 60s, stop);
-        m_isSleeping = false;
     }
-    if (m_isFinishing) m_finished.resolve(true);
+    lane(kind).isRunning = false;
+    sendNext();
 }
 
-bool StorageQueue::takeBack(Waiting job, const std::exception& failure, bool isDropped)
+void StorageQueue::handleFailure(const UnsentRecord& record, const std::exception& failure)
 {
-    if (!std::exchange(job.isLogged, true)) logStorageFailure(job.failureText, failure);
-    const bool isRefusal = !isWorthRepeating(failure);
-    m_outage = isRefusal ? nullptr : std::current_exception();
-    if (m_outage) failLoads(m_outage);
-    // What was to come after it must not come without it.
-    if (m_outage && m_isFinishing && isDropped) m_jobs.clear();
-    if (isDropped || (isRefusal && m_refused == Refused::Drop)) return false;
-
-    const bool isReplaced =
-        !job.key.isEmpty() && std::ranges::find(m_jobs, job.key, &Waiting::key) != m_jobs.end();
-    if (isReplaced) return true;
-    if (isRefusal) ++job.refusals;
-    if (job.date.isValid() || isRefusal)
-        insert(std::move(job));
+    const bool isOutage = isWorthRepeating(failure)
+        // What was done after it must not be stored before it.
+        || (isTroubleOfService(failure) && record.route.endsWith("/clear"));
+    if (isOutage) {
+        lane(record.kind).outage = std::current_exception();
+        lane(record.kind).isPaused = true;
+    }
+    const auto kept = std::ranges::find(m_records, record.id, &UnsentRecord::id);
+    if (kept != m_records.end()) {
+        if (!std::exchange(kept->isFailureLogged, true))
+            logStorageFailure(recordRoute(record.route)->failureText, failure);
+        kept->isLate = true;
+        kept->isRefused = !isOutage;
+    }
+    if (isOutage || isTroubleOfService(failure))
+        retryLater();
     else
-        m_jobs.push_front(std::move(job));
-    return !m_isFinishing;
+        remove(record.id);
 }
 
-Task<> StorageQueue::runLoad(std::stop_token stop)
+void StorageQueue::retryLater()
 {
-    const Load load = m_loads.front(); // stays there, so that somebody learns when the queue goes
-    try {
-        co_await load.run(stop);
-    } catch (const std::exception&) {
-        if (!stop.stop_requested()) load.fail(std::current_exception());
+    if (m_isFinishing || m_retry.isRunning()) return;
+    m_retry.start([this](std::stop_token stop) -> Task<> {
+        co_await m_clock.sleep(++m_retries <= 12 ? 5s : 60s, stop);
+        retryNow();
+    });
+}
+
+void StorageQueue::remove(QUuid id)
+{
+    const auto found = std::ranges::find(m_records, id, &UnsentRecord::id);
+    if (found == m_records.end()) return;
+    ++lane(found->kind).changes;
+    m_disk.remove(id);
+    m_records.erase(found);
+    if (m_records.empty()) m_retries = 0;
+}
+
+void StorageQueue::tellWaiters()
+{
+    const auto& clearing = lane(StorageKind::UserData);
+    bool isRunning = false;
+    for (Lane& lane : m_lanes) {
+        isRunning = isRunning || lane.isRunning;
+        const auto outage = m_isFinishing ? std::make_exception_ptr(NoAccessToken())
+            : lane.outage                 ? lane.outage
+                                          : clearing.outage;
+        const bool isSent = m_isStarted && !lane.isRunning && !holds(StorageKind::UserData);
+        if (!outage && !isSent) continue;
+        for (const auto& waiter : std::exchange(lane.waiters, {}))
+            outage ? waiter.fail(outage) : waiter.resolve(true);
     }
-    if (!stop.stop_requested() && !m_loads.empty()) m_loads.pop_front();
-}
-
-void StorageQueue::failLoads(std::exception_ptr failure)
-{
-    for (const Load& load : std::exchange(m_loads, {})) load.fail(failure);
+    if (m_isFinishing && m_isStarted && !isRunning) m_finished.resolve(true);
 }

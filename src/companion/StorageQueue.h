@@ -1,106 +1,70 @@
 #pragma once
 
 #include "StorageFailures.h"
+#include "UnsentRecords.h"
 #include "base/Clock.h"
 
-// Sends one request after the other. What gets no answer keeps its place and goes again: for a
-// minute every five seconds, then once a minute.
+// What waits to be stored for one account, in the order in which it was done.
+//
+// What gets no answer holds up the others of its kind. What the service can't store, while it takes
+// others, lets them pass. Both go again: for a minute every five seconds, then once a minute.
 class StorageQueue {
 public:
-    struct Job {
-        const char* failureText; // for the log
-        // One unit, however many requests it sends: it may run again from its start.
-        std::function<Task<>(std::stop_token)> run;
-        // Takes the place of a job with the same key that waits.
-        QString key = {};
-        // Earlier ones go first; jobs without a date in the order in which they come.
-        QDateTime date = {};
-        // Of an earlier run of the program: goes before all others.
-        bool isOld = false;
-    };
+    using Send = std::function<Task<>(UnsentRecord, std::stop_token)>;
 
-    // A refused job is dropped, or goes again every five seconds behind all others.
-    enum class Refused { Drop, Repeat };
-
-    explicit StorageQueue(Clock& clock, Refused refused = Refused::Drop)
+    StorageQueue(Clock& clock, UnsentRecords& disk, Send send)
         : m_clock(clock)
-        , m_refused(refused)
+        , m_disk(disk)
+        , m_send(std::move(send))
     {
     }
-    ~StorageQueue() { failLoads(std::make_exception_ptr(NoAccessToken())); }
 
-    void add(Job job);
-    // Whether nothing was added behind the job that runs.
-    bool isLast() const { return m_jobs.empty(); }
-    bool holds(const QString& key) const;
-    // Sends nothing that is added later before the event. Gives the moment when the pause begins.
-    Promise<bool> pauseUntil(const Promise<bool>& event, bool isOld = false);
-    // Pauses stay. A request that is under way ends, but does not go again.
-    void dropWaiting();
-    // Aborts it, too.
-    void stop();
+    void add(UnsentRecord record);
+    // Nothing is sent before this was called. `earlier` was left by another run of the program.
+    void start(std::vector<UnsentRecord> earlier);
     // Does not wait any longer for the network.
     void retryNow();
-
-    // For a list that replaces ours: asks when all that waits has been sent, and again when
-    // something was added meanwhile. Use the result before the next wait. Throws what `ask` throws,
-    // and at once while the queue waits for the network.
-    template <typename Result>
-    Task<Result> load(std::function<Task<Result>(std::stop_token)> ask, std::stop_token stop)
-    {
-        const std::weak_ptr<quint64> life = m_additions;
-        for (;;) {
-            if (life.expired() || m_isFinishing) throw NoAccessToken();
-            if (m_outage) std::rethrow_exception(m_outage);
-            const Promise<std::shared_ptr<Result>> answer;
-            const auto additions = std::make_shared<quint64>();
-            const auto run = [this, ask, answer, additions, stop](
-                                 std::stop_token queueStop) -> Task<> {
-                if (stop.stop_requested()) co_return;
-                *additions = *m_additions;
-                answer.resolve(std::make_shared<Result>(co_await ask(queueStop)));
-            };
-            m_loads.push_back(
-                {run, [answer](std::exception_ptr failure) { answer.fail(failure); }});
-            start();
-            const auto result = co_await answer.result(stop);
-            if (!life.expired() && !m_isFinishing && *additions == *m_additions)
-                co_return std::move(*result);
-        }
-    }
-
-    // Sends all that waits, up to what gets no answer. Nothing is loaded any more.
+    // Sends all that waits, once.
     Task<> finish(std::stop_token stop);
 
+    const std::vector<UnsentRecord>& records() const { return m_records; }
+    bool holds(StorageKind kind) const;
+    // Whether no other waits that changes the same.
+    bool isOnly(const UnsentRecord& record) const;
+
+    // When all of a kind is sent that can be. Fails while the network is awaited, and at the end.
+    Promise<bool> whenSent(StorageKind kind);
+    // Grows with each record that is added or sent.
+    quint64 changesOf(StorageKind kind) const { return lane(kind).changes; }
+
 private:
-    struct Waiting : Job {
-        bool isPause = false;
-        int refusals = 0;
-        bool isLogged = false;
-    };
-    struct Load {
-        std::function<Task<>(std::stop_token)> run;
-        std::function<void(std::exception_ptr)> fail;
+    struct Lane {
+        bool isRunning = false;
+        bool isPaused = false;
+        std::exception_ptr outage; // since a request got no answer
+        quint64 changes = 0;
+        std::vector<Promise<bool>> waiters; // of whenSent()
+        TaskSlot runner;
     };
 
-    void start();
-    void insert(Waiting job);
-    Task<> run(std::stop_token stop);
-    Task<> runLoad(std::stop_token stop);
-    // Whether to wait before the next job.
-    bool takeBack(Waiting job, const std::exception& failure, bool isDropped);
-    void failLoads(std::exception_ptr failure);
+    Lane& lane(StorageKind kind) { return m_lanes[std::size_t(kind)]; }
+    const Lane& lane(StorageKind kind) const { return m_lanes[std::size_t(kind)]; }
+    const UnsentRecord* next(StorageKind kind) const;
+    void sendNext();
+    Task<> run(StorageKind kind, std::stop_token stop);
+    void handleFailure(const UnsentRecord& record, const std::exception& failure);
+    void retryLater();
+    void remove(QUuid id);
+    void tellWaiters();
 
     Clock& m_clock;
-    const Refused m_refused;
-    std::deque<Waiting> m_jobs;
-    std::deque<Load> m_loads; // go when no new job waits
-    const std::shared_ptr<quint64> m_additions = std::make_shared<quint64>();
-    quint64 m_drops = 0;
-    std::exception_ptr m_outage; // since a job got no answer
-    int m_failuresInARow = 0;
-    bool m_isSleeping = false;
+    UnsentRecords& m_disk;
+    const Send m_send;
+    std::vector<UnsentRecord> m_records;
+    bool m_isStarted = false;
     bool m_isFinishing = false;
     Promise<bool> m_finished;
-    TaskSlot m_runner;
+    int m_retries = 0;
+    TaskSlot m_retry;
+    std::array<Lane, std::size_t(StorageKind::Challenges) + 1> m_lanes;
 };

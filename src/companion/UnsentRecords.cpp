@@ -56,7 +56,17 @@ Task<std::vector<UnsentRecord>> UnsentRecords::load(QString account, std::stop_t
             return std::vector<UnsentRecord>();
         }
     };
-    co_return std::move(*co_await runOn(m_worker, read, stop));
+    auto records = std::move(*co_await runOn(m_worker, read, stop));
+    // What the disk has not taken
+    for (const Change& change : m_changes) {
+        std::erase_if(records, [&](const UnsentRecord& record) {
+            return record.id == change.removedID || account == change.clearedAccount;
+        });
+        if (!change.added || change.added->account != account) continue;
+        records.push_back(*change.added);
+        records.back().isLate = true;
+    }
+    co_return records;
 }
 
 void UnsentRecords::change(Change change)
@@ -80,11 +90,12 @@ void UnsentRecords::write()
         }
         later(&m_context, [this, changes, isWritten, problem] {
             if (!isWritten) {
-                if (!m_isFailing)
-                    qWarning("⚠️ Could not keep what is not stored yet: %s", qPrintable(problem));
                 m_changes.insert(m_changes.begin(), changes.begin(), changes.end());
+                if (!std::exchange(m_hasFailed, true)) {
+                    qWarning("⚠️ Could not keep what is not stored yet: %s", qPrintable(problem));
+                    if (onFailure) onFailure();
+                }
             }
-            m_isFailing = !isWritten;
             m_isWriting = isWritten && !m_changes.empty();
             if (m_isWriting) write();
         });

@@ -6,6 +6,18 @@
 #include <QDateTime>
 #include <QUuid>
 
+// Records of one kind are sent one after the other, and each kind by itself.
+enum class StorageKind {
+    UserData, // all of it
+    Projects,
+    SessionHistory,
+    ScreenQuestions,
+    WorkflowMemory,
+    WorkingContext,
+    UserProfile,
+    Challenges
+};
+
 // A change of the user's data that waits to be stored on the server.
 struct UnsentRecord {
     QString account;
@@ -15,9 +27,12 @@ struct UnsentRecord {
     QDateTime date; // of the change
     bool isOfStoredProject = false; // else the server may not know the project yet
     QUuid id = QUuid::createUuid();
+    StorageKind kind = StorageKind::UserData; // of its route
     // It may come after something newer, for it was refused or waited for a network or a start.
     bool isLate = false;
+    // The service can't store it for the moment, while it takes others.
     bool isRefused = false;
+    bool isFailureLogged = false;
 };
 
 class UnsentRecordsFile;
@@ -33,10 +48,14 @@ public:
 
     static QString defaultFilePath();
 
+    // Called once, when the disk is full or can't be written. From then on what waits is in memory
+    // alone, until the disk takes it.
+    std::function<void()> onFailure;
+
     void add(const UnsentRecord& record);
     void remove(QUuid id);
     void removeAll(const QString& account);
-    // In the order in which they were added. None when the file can't be read.
+    // In the order in which they were added.
     Task<std::vector<UnsentRecord>> load(QString account, std::stop_token stop);
 
 private:
@@ -53,7 +72,7 @@ private:
     const std::unique_ptr<UnsentRecordsFile> m_file; // the worker's alone
     std::vector<Change> m_changes; // not written yet
     bool m_isWriting = false;
-    bool m_isFailing = false;
+    bool m_hasFailed = false;
     QObject m_context;
     SerialQueue m_worker;
 };

@@ -2,6 +2,7 @@
 
 #include "HistoryState.h"
 #include "PanelPlacement.h"
+#include "base/Localized.h"
 #include "base/Text.h"
 #include "base/WorkerTask.h"
 
@@ -24,10 +25,11 @@ HistoryPanelManager::HistoryPanelManager(const PanelServices& services)
 
     const auto& companion = services.companion.state();
     const auto& projects = services.companion.memory().projects;
+    const auto& isLoading = services.companion.storage().bootstrap().isLoading;
     m_page.follow(projects.projects, projects.sessions, projects.messages, projects.planItems,
         projects.selectedSessionID, services.companion.memory().atWork.project,
         companion.screenQuestionHistoryEntries, companion.activeScreenQuestionThreadID,
-        services.account.isDeveloperModeEnabled);
+        services.account.isDeveloperModeEnabled, isLoading);
 
     m_page.expectPart(savedSessionsKey);
     const auto refresh = [this](const auto&) {
@@ -35,6 +37,7 @@ HistoryPanelManager::HistoryPanelManager(const PanelServices& services)
     };
     m_observations = {companion.sessionHistoryEntries.observeChanges(refresh),
         services.account.isDeveloperModeEnabled.observeChanges(refresh),
+        isLoading.observeChanges(refresh),
         services.account.isGoogleSignedIn.observeChanges([this](bool isSignedIn) {
             if (!isSignedIn) forgetUser();
         })};
@@ -52,11 +55,21 @@ Json HistoryPanelManager::state() const
 {
     const CompanionState& companion = m_services.companion.state();
     const CompanionMemory& memory = m_services.companion.memory();
-    return {{"selectedTab", toJson(m_selectedTab)},
-        {"projects", projectsSection(memory.projects, memory.atWork.selection(), canClear())},
-        {"screenQuestions",
-            screenQuestionsSection(companion.screenQuestionHistoryEntries(),
-                companion.activeScreenQuestionThreadID(), canClear())}};
+    Json projects = projectsSection(memory.projects, memory.atWork.selection(), canClear());
+    Json questions = screenQuestionsSection(companion.screenQuestionHistoryEntries(),
+        companion.activeScreenQuestionThreadID(), canClear());
+    const Json isLoading = toJson(localized("Still loading"));
+    if (isMissing(StorageKind::Projects) && projects["entries"].empty())
+        projects["statusText"] = isLoading;
+    if (isMissing(StorageKind::ScreenQuestions) && questions["threads"].empty())
+        questions["statusText"] = isLoading;
+    return {{"selectedTab", toJson(m_selectedTab)}, {"projects", projects},
+        {"screenQuestions", questions}};
+}
+
+bool HistoryPanelManager::isMissing(StorageKind kind) const
+{
+    return m_services.companion.storage().bootstrap().isMissing(kind);
 }
 
 bool HistoryPanelManager::canClear() const
@@ -68,8 +81,10 @@ void HistoryPanelManager::refreshSavedSessions()
 {
     m_writing.start([this](std::stop_token stop) -> Task<> {
         const auto write = [entries = m_services.companion.state().sessionHistoryEntries(),
-                               canClear = canClear(), earlier = m_savedSessions] {
-            return SavedSessionsText(entries, canClear, earlier ? *earlier : SavedSessionsText());
+                               canClear = canClear(), earlier = m_savedSessions,
+                               isLoading = isMissing(StorageKind::SessionHistory)] {
+            return SavedSessionsText(
+                entries, canClear, earlier ? *earlier : SavedSessionsText(), isLoading);
         };
         m_savedSessions = co_await runOn(m_worker, write, stop);
         m_page.setPart(savedSessionsKey, m_savedSessions->json());

@@ -19,6 +19,7 @@ private:
     void answerHistoryActions();
     Json state() const;
     bool canClear() const;
+    bool isMissing(StorageKind kind) const;
     void refreshSavedSessions();
     void forgetUser();
     // For actions that name a record, and for those that only developers have.

@@ -65,11 +65,11 @@ static void appendSession(QByteArray& json, const GeminiLiveSessionHistoryEntry&
     json += '}';
 }
 
-SavedSessionsText::SavedSessionsText(
-    const SessionHistoryEntries& entries, bool canClear, const SavedSessionsText& earlier)
+SavedSessionsText::SavedSessionsText(const SessionHistoryEntries& entries, bool canClear,
+    const SavedSessionsText& earlier, bool isLoading)
 {
     const QString status = entries.empty()
-        ? localized("No saved sessions yet")
+        ? localized(isLoading ? "Still loading" : "No saved sessions yet")
         : localizedFormat("%d saved %@ on this computer",
               {QString::number(entries.size()),
                   localized(entries.size() == 1 ? "session" : "sessions")});

@@ -8,8 +8,9 @@
 class SavedSessionsText {
 public:
     SavedSessionsText() = default;
-    SavedSessionsText(
-        const SessionHistoryEntries& entries, bool canClear, const SavedSessionsText& earlier);
+    // An empty list may be one that has not come yet.
+    SavedSessionsText(const SessionHistoryEntries& entries, bool canClear,
+        const SavedSessionsText& earlier, bool isLoading = false);
 
     const QByteArray& json() const { return m_json; }
 

@@ -92,6 +92,18 @@ TEST_F(StoredSessionTest, RefreshesFiveMinutesAhead)
     EXPECT_EQ(session.email(), "ada@example.org");
 }
 
+TEST_F(StoredSessionTest, ATokenThatTheServerRefusesIsRenewedOnce)
+{
+    signIn(3600);
+    session.handleRefusedToken("an older one");
+    EXPECT_EQ(token(), "access 0");
+    session.handleRefusedToken("access 0");
+    EXPECT_EQ(token(), "access 1");
+    session.handleRefusedToken("access 1");
+    EXPECT_EQ(token(), "access 1");
+    EXPECT_EQ(refreshes, 1);
+}
+
 TEST_F(StoredSessionTest, OnlyARefusalEndsTheSession)
 {
     for (const int temporary : {302, 408, 429, 500, 503}) {

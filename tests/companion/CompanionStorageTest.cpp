@@ -142,7 +142,7 @@ TEST_F(CompanionStorageTest, AnOldListRemovesNoNewWork)
     EXPECT_EQ(difference(stored(), shownBy(*computer)), "");
 }
 
-// What could not be loaded is loaded before the first change to it is stored.
+// What could not be loaded is asked for again, and before the first change to it is stored.
 TEST_F(CompanionStorageTest, AnAlmostEmptyMemoryReplacesNothing)
 {
     const auto first = loadedProgram();
@@ -152,8 +152,11 @@ TEST_F(CompanionStorageTest, AnAlmostEmptyMemoryReplacesNothing)
 
     for (const char* route : {"working-context/load", "user-profile/load", "workflow-memory/list"})
         gate.refusedRoutes[route] = 500;
-    const auto second = loadedProgram();
+    const auto second = program();
+    ASSERT_TRUE(waitUntil([&] { return gate.requests.back().route == "user-profile/load"; }));
     EXPECT_TRUE(second->memory.workingContext.completeSnapshot().recentEvents.empty());
+    EXPECT_TRUE(second->storage.bootstrap().isMissing(StorageKind::WorkingContext));
+    EXPECT_FALSE(second->storage.bootstrap().isMissing(StorageKind::SessionHistory));
     gate.refusedRoutes.clear();
     const QDateTime now = second->clock.now();
     second->memory.workingContext.applyTurn("New?", "Yes");
@@ -161,9 +164,14 @@ TEST_F(CompanionStorageTest, AnAlmostEmptyMemoryReplacesNothing)
     second->storage.syncWorkflowMemory(GeminiLiveWorkflowMemoryStore::applyingUpdate(
         {.completedMilestoneIDs = {"remotion-project-created"}},
         GeminiLiveSessionWorkflowID::WeeklyProductVideo, {}, now));
+    ASSERT_TRUE(waitUntil([&] {
+        second->clock.advance(5s);
+        return !second->storage.bootstrap().isLoading();
+    }));
     second->finish();
 
     const auto third = loadedProgram();
+    EXPECT_EQ(difference(shownBy(*second), shownBy(*third)), "");
     EXPECT_EQ(third->memory.workingContext.completeSnapshot().recentEvents.size(), 6);
     EXPECT_EQ(third->memory.userProfile.snapshot().facts.size(), 2);
     EXPECT_EQ(third->workflowMemory.size(), 2);
@@ -203,7 +211,7 @@ TEST_F(CompanionStorageTest, ClearedDataStaysCleared)
             EXPECT_EQ(record.find("Old"), std::string::npos) << kind << record;
 }
 
-TEST_F(CompanionStorageTest, ASignOutSendsTheLastConversationAndDropsTheRest)
+TEST_F(CompanionStorageTest, ASignOutSendsWhatWaits)
 {
     const auto computer = loadedProgram();
     work(*computer, "Last");
@@ -214,10 +222,9 @@ TEST_F(CompanionStorageTest, ASignOutSendsTheLastConversationAndDropsTheRest)
     computer->signIn(gate.signIn("ada@example.org"));
     ASSERT_TRUE(computer->waitUntilLoaded());
     const auto shown = shownBy(*computer);
-    for (const char* kind : {"projects", "messages", "session history", "questions", "workflows"})
+    for (const char* kind : {"projects", "messages", "session history", "questions", "workflows",
+             "events", "facts", "challenges"})
         EXPECT_TRUE(shown.contains(kind)) << kind;
-    for (const char* kind : {"events", "facts", "challenges"})
-        EXPECT_FALSE(shown.contains(kind)) << kind;
 }
 
 TEST_F(CompanionStorageTest, MessagesOfASessionThatWasNotLoadedComeBehindTheStoredOnes)

@@ -252,6 +252,39 @@ TEST_F(ConversationTest, AChallengeLinkWorksAgainAfterAnOutage)
 }
 
 // The program ends in the middle of it, without a chance to do anything.
+// The answer to a token's refresh was lost, and the next refresh is refused.
+TEST_F(ConversationTest, ALostSignInEndsNoTalkAndLosesNothing)
+{
+    const auto stage = program(gate.signIn("ada@example.org"));
+    stage->providers = nullptr;
+    ASSERT_TRUE(startTalking(*stage));
+    runTask([&](std::stop_token stop) {
+        return stage->tokens->saveTokens("spent", "spent too", stop);
+    });
+    stage->settings.set("supabaseAccessTokenExpiresAt", 1.0);
+    stage->model().onInputTranscript("Is this kept?");
+    stage->companion->memory().workingContext.applyTurn("A?", "B.");
+    ASSERT_TRUE(stage->runUntil([&] { return !stage->account->isGoogleSignedIn(); }));
+    const auto tellsIt = [&] {
+        const auto notice = noticeText(stage->shown());
+        return notice && notice == stage->account->validationErrorMessage();
+    };
+    EXPECT_TRUE(stage->runUntil(tellsIt));
+    EXPECT_EQ(stage->status(), Status::Connected);
+    stage->model().onOutputTranscript("Yes.");
+    stage->model().onModelTurnComplete();
+    stage->companion->stopSession();
+    EXPECT_TRUE(stage->runUntil(tellsIt));
+
+    stage->signIn(gate.signIn("ada@example.org"));
+    EXPECT_TRUE(stage->runUntil([&] { return !noticeText(stage->shown()); }));
+    finish(*stage);
+    const auto other = program(gate.signIn("ada@example.org"));
+    ASSERT_EQ(other->companion->memory().sessionHistory.entries().size(), 1);
+    EXPECT_EQ(other->companion->memory().sessionHistory.entries()[0]->transcriptEntries.size(), 2);
+    EXPECT_EQ(other->companion->memory().workingContext.completeSnapshot().recentEvents.size(), 2);
+}
+
 TEST_F(ConversationTest, AnInterruptedTalkIsFoundAtTheNextStart)
 {
     const QTemporaryDir folder;

@@ -6,22 +6,23 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// Somebody who does anything at any time, at a computer that several people use and whose network
-// comes and goes.
+// Somebody who does anything at any time, at a computer that several people use, whose network
+// comes and goes and whose program ends at any time.
 class RandomWork {
 public:
     RandomWork(ServiceGate& gate, unsigned seed)
         : m_gate(gate)
         , m_random(seed)
         , m_people{QString("ada%1@example.org").arg(seed), QString("bob%1@example.org").arg(seed)}
-        , m_computer(gate.address())
     {
         signIn();
     }
 
     const QStringList& people() const { return m_people; }
     const QString& person() const { return m_person; }
-    CompanionStage& computer() { return m_computer; }
+    CompanionStage& computer() { return *m_computer; }
+    // What was said and not deleted
+    const std::set<QUuid>& conversations() { return m_conversations[m_person]; }
 
     void step()
     {
@@ -34,7 +35,7 @@ public:
             &RandomWork::clearHistory, &RandomWork::clearEverything, &RandomWork::changeNetwork,
             &RandomWork::changeNetwork, &RandomWork::holdReplies, &RandomWork::holdReplies,
             &RandomWork::wait, &RandomWork::wait, &RandomWork::wait, &RandomWork::wait,
-            &RandomWork::openSession, &RandomWork::changeUser};
+            &RandomWork::openSession, &RandomWork::changeUser, &RandomWork::restart};
         (this->*steps[below(std::size(steps))])();
     }
 
@@ -43,16 +44,16 @@ public:
         m_gate.network = ServiceGate::Network::Up;
         m_gate.release();
         ASSERT_TRUE(waitUntil([this] {
-            m_computer.clock.advance(60s);
-            if (m_computer.storage.bootstrap().isLoading()) return false;
+            m_computer->clock.advance(60s);
+            if (m_computer->storage.bootstrap().isLoading()) return false;
             try {
-                m_computer.loadAllMessages();
+                m_computer->loadAllMessages();
                 return true;
             } catch (const std::exception&) {
                 return false; // the projects wait for the network still
             }
         }));
-        m_computer.finish();
+        m_computer->finish();
     }
 
 private:
@@ -63,9 +64,9 @@ private:
         return list[below(list.size())];
     }
     QString text() { return m_person + " " + QString::number(++m_count); }
-    QDateTime now() const { return m_computer.clock.now(); }
-    CompanionMemory& memory() { return m_computer.memory; }
-    CompanionStorage& storage() { return m_computer.storage; }
+    QDateTime now() const { return m_computer->clock.now(); }
+    CompanionMemory& memory() { return m_computer->memory; }
+    CompanionStorage& storage() { return m_computer->storage; }
 
     void addProject()
     {
@@ -99,6 +100,7 @@ private:
     {
         const auto entry = conversation(text(), now());
         memory().sessionHistory.add(entry);
+        m_conversations[m_person].insert(entry.id);
         storage().syncSessionHistory(entry);
     }
     void deleteConversation()
@@ -106,11 +108,13 @@ private:
         if (memory().sessionHistory.entries().empty()) return;
         const QUuid id = anyOf(memory().sessionHistory.entries())->id;
         memory().sessionHistory.remove(id);
+        m_conversations[m_person].erase(id);
         storage().syncSessionHistoryDeletion(id);
     }
     void clearHistory()
     {
         memory().sessionHistory.clear();
+        m_conversations[m_person].clear();
         storage().syncSessionHistoryClearing();
     }
     void ask()
@@ -148,13 +152,13 @@ private:
     void clearEverything()
     {
         if (below(3)) return;
-        m_computer.workflowMemory.clear();
+        m_computer->workflowMemory.clear();
         storage().clearAllUserData();
+        m_conversations[m_person].clear();
     }
 
     void changeNetwork()
     {
-        if (m_hasChangedUser) return;
         using enum ServiceGate::Network;
         static constexpr ServiceGate::Network states[] = {Up, Up, Down, LosesReplies};
         m_gate.network = states[below(4)];
@@ -168,22 +172,29 @@ private:
     }
     void wait()
     {
-        m_computer.clock.advance(std::chrono::seconds(below(20)));
+        m_computer->clock.advance(std::chrono::seconds(below(20)));
         for (std::size_t turns = below(60); turns > 0; --turns) QCoreApplication::processEvents();
     }
 
     void signIn()
     {
         m_person = anyOf(m_people);
-        m_computer.signIn(m_gate.signIn(m_person));
+        m_computer->signIn(m_gate.signIn(m_person));
+    }
+    void restart()
+    {
+        m_computer = nullptr;
+        m_computer = makeComputer();
+        m_computer->signIn(m_gate.signIn(m_person));
+    }
+    std::unique_ptr<CompanionStage> makeComputer()
+    {
+        return std::make_unique<CompanionStage>(
+            m_gate.address(), m_folder.filePath("unsent.sqlite"));
     }
     void changeUser()
     {
-        // A question whose last chance to be sent was a sign-out without a network is still shown
-        // to its user, until the program ends.
-        if (m_gate.network != ServiceGate::Network::Up) return;
-        m_hasChangedUser = true;
-        m_computer.signOut();
+        m_computer->signOut();
         signIn();
     }
 
@@ -192,8 +203,9 @@ private:
     const QStringList m_people;
     QString m_person;
     int m_count = 0;
-    bool m_hasChangedUser = false;
-    CompanionStage m_computer;
+    std::map<QString, std::set<QUuid>> m_conversations;
+    const QTemporaryDir m_folder;
+    std::unique_ptr<CompanionStage> m_computer = makeComputer();
 };
 
 using RandomWorkTest = StorageTest;
@@ -211,6 +223,9 @@ TEST_F(RandomWorkTest, WhenAllIsQuietTheServiceHoldsWhatTheProgramShows)
         for (int step = 0; step < 60; ++step) work.step();
         ASSERT_NO_FATAL_FAILURE(work.calmDown());
         ASSERT_EQ(difference(stored(work.person()), shownBy(work.computer())), "");
+        for (const QUuid& id : work.conversations())
+            ASSERT_TRUE(std::ranges::count(work.computer().memory.sessionHistory.entries(), id,
+                [](auto& e) { return e->id; }));
         for (const QString& person : work.people())
             for (const auto& [kind, records] : stored(person))
                 for (const auto& record : records)

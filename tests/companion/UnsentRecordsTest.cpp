@@ -3,6 +3,9 @@
 #include <QSqlDatabase>
 #include <QSqlQuery>
 
+#include <csignal>
+#include <sys/resource.h>
+
 using namespace std::chrono_literals;
 using Network = ServiceGate::Network;
 
@@ -129,14 +132,17 @@ TEST_F(UnsentRecordsTest, EachAccountGetsItsOwn)
     computer->signIn(gate.signIn("bob@example.org"));
     work(*computer, "Bob");
     arrive(*computer);
-    EXPECT_EQ(countOf(stored("ada@example.org"), "projects"), 0);
+    EXPECT_EQ(difference(stored("ada@example.org"), {}), "");
     computer->signOut();
     computer->signIn(gate.signIn("ada@example.org"));
     arrive(*computer);
     computer->finish();
     for (const char* name : {"Ada", "Bob"}) {
         const Shown all = stored(QString(name).toLower() + "@example.org");
-        for (const char* kind : {"projects", "messages", "session history", "questions"}) {
+        EXPECT_EQ(countOf(all, "workflows"), 1);
+        EXPECT_EQ(countOf(all, "events"), 2);
+        for (const char* kind :
+            {"projects", "messages", "session history", "questions", "facts", "challenges"}) {
             ASSERT_EQ(countOf(all, kind), 1) << name << kind;
             EXPECT_NE(all.at(kind).begin()->find(name), std::string::npos) << name << kind;
         }
@@ -247,6 +253,47 @@ TEST_F(UnsentRecordsTest, ATokenThatHasRunOutLosesNothing)
         return !computer->memory.sessionHistory.entries().empty();
     }));
     EXPECT_EQ(countOf(stored(), "session history"), 1);
+}
+
+// Then all is in memory alone, also of somebody who signs out and returns.
+TEST_F(UnsentRecordsTest, AFullDiskIsToldOnceAndLosesNothing)
+{
+    auto computer = start();
+    int warnings = 0;
+    computer->storage.callbacks.onDiskFailure = [&] { ++warnings; };
+    ASSERT_TRUE(computer->waitUntilLoaded());
+    gate.network = Network::Down;
+    const auto ask = [&](const QString& text) {
+        computer->storage.syncScreenQuestionHistory(question(text, computer->clock.now()));
+    };
+    {
+        // A file that can't grow fails as on a full disk.
+        const auto ignored = std::signal(SIGXFSZ, SIG_IGN);
+        rlimit usual{};
+        getrlimit(RLIMIT_FSIZE, &usual);
+        const rlimit full{30'000, usual.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &full);
+        for (int number = 0; number < 40; ++number) {
+            ask(QString::number(number) + QString("?").repeated(1000));
+            for (int turn = 0; turn < 10; ++turn) QCoreApplication::processEvents();
+        }
+        EXPECT_TRUE(waitUntil([&] { return warnings > 0; }));
+        setrlimit(RLIMIT_FSIZE, &usual);
+        std::signal(SIGXFSZ, ignored);
+    }
+    computer->signOut();
+    computer->signIn(gate.signIn("bob@example.org"));
+    ask("Bob?");
+    computer->signOut();
+    computer->signIn(gate.signIn("ada@example.org"));
+    ASSERT_TRUE(waitUntil([&] { return computer->memory.screenQuestions.entries().size() == 40; }));
+    ask("Last?");
+    ASSERT_TRUE(waitUntil([&] { return remains().contains("Last?"); }));
+    EXPECT_EQ(warnings, 1);
+    computer = start();
+    arrive(*computer);
+    computer->finish();
+    EXPECT_EQ(countOf(stored(), "questions"), 41);
 }
 
 TEST_F(UnsentRecordsTest, DeletedDataWaitsForNothingButItsDeletion)

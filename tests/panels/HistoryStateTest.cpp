@@ -149,6 +149,8 @@ TEST(SavedSessionsText, TakesOverWhatWasWrittenBefore)
         Json::parse(
             R"({"statusText": "No saved sessions yet", "canClear": false, "entries": []})"));
 
+    EXPECT_EQ(jsonOf({{}, false, {}, true})["statusText"], "Still loading");
+
     const auto old = savedSession("Old?"), other = savedSession("Other?");
     const SavedSessionsText first({old, other}, false, {});
     const Json entry = jsonOf(first)["entries"][0];

@@ -40,6 +40,8 @@ public:
     void setScreenLocked(bool isLocked);
     // The model sees the screen on which the user works.
     void shareScreen(quint32 number) { m_screen.moveTo(number); }
+    // What the user must know, though it is not of the session.
+    void showMessage(const std::optional<QString>& text) { m_state.showMessage(text, true); }
     // The user is there, though silent.
     void recordUserActivity();
 
