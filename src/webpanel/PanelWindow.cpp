@@ -21,10 +21,10 @@ void PanelWindow::setPanelGeometry(const QRect& panel)
     setGeometry(window);
 }
 
-void PanelWindow::movePanelBeside(const QWidget& other, QPoint corner)
+void PanelWindow::movePanel(QPoint corner, const QScreen& screen)
 {
     m_place = corner - QPoint(rim().left(), rim().top());
-    if (windowHandle()) moveAsOnScreen(*windowHandle(), m_place, *other.screen());
+    if (windowHandle()) moveAsOnScreen(*windowHandle(), m_place, screen);
 }
 
 void PanelWindow::setOpacity(double opacity)

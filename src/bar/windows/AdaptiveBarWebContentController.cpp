@@ -66,8 +66,7 @@ void AdaptiveBarWebContentController::answerSurfaceActions()
     on("minimize", &Manager::minimize);
     on("closeOverlay", &Manager::closeFromSideControl);
     on("setMinimizedTextCollapsed", [this](const Json& payload) {
-        m_manager.change(
-            setMinimizedTextCollapsed, flagIn(payload, "isCollapsed").value_or(false));
+        m_manager.change(setMinimizedTextCollapsed, flagIn(payload, "isCollapsed").value_or(false));
     });
     on("selectSurface", [this](const Json& payload) {
         if (const auto tab = namedValueIn<AdaptiveBarSurfaceTab>(payload, "surface"))

@@ -2,6 +2,7 @@
 
 #include "AdaptiveBarDisplays.h"
 #include "bar/control/AdaptiveBarAnswers.h"
+#include "platform/WindowHints.h"
 
 #include <QGuiApplication>
 #include <QScreen>
@@ -259,17 +260,30 @@ void AdaptiveBarWindow::beginDrag()
 {
     m_glide.stop();
     m_letGo.cancel();
-    m_draggedFrom = m_frames.card.topLeft();
+    m_draggedFrom = pixelsOf(m_frames.card.topLeft(), *m_card.screen());
     m_manager.change([](AdaptiveBarState& state) { state.content.isDragging = true; });
     showSnapGuide();
 }
 
+static const QScreen& screenWith(QPoint pixel, const QScreen& otherwise)
+{
+    for (const QScreen* screen : QGuiApplication::screens()) {
+        const QRect area = screen->geometry();
+        if (QRect(area.topLeft(), area.size() * screen->devicePixelRatio()).contains(pixel))
+            return *screen;
+    }
+    return otherwise;
+}
+
 void AdaptiveBarWindow::drag(QPoint offset)
 {
-    m_frames = movedTo(m_frames, m_draggedFrom + offset);
-    m_card.setPanelGeometry(m_frames.card);
-    m_strip.movePanelBeside(m_card, m_frames.strip.topLeft());
-    m_sideControls.movePanelBeside(m_card, m_frames.sideControls.topLeft());
+    const QPoint corner = m_draggedFrom + offset;
+    const QSize size = m_frames.card.size() * m_card.devicePixelRatio();
+    const QScreen& screen = screenWith(QRect(corner, size).center(), *m_card.screen());
+    m_frames = movedTo(m_frames, pointOf(corner, screen));
+    m_card.movePanel(m_frames.card.topLeft(), screen);
+    m_strip.movePanel(m_frames.strip.topLeft(), screen);
+    m_sideControls.movePanel(m_frames.sideControls.topLeft(), screen);
     showSnapGuide();
 }
 
