@@ -227,7 +227,8 @@ void AdaptiveBarWindow::letGo()
 void AdaptiveBarWindow::arrange(const AdaptiveBarFrames& frames)
 {
     m_frames = frames;
-    m_strip.setPanelGeometry(frames.strip);
+    // A strip that is about to hide stays where it is.
+    if (m_shape.strip == Strip::Shown) m_strip.setPanelGeometry(frames.strip);
     m_sideControls.setPanelGeometry(frames.sideControls);
     // Takes the small bar's place before the card leaves it.
     if (m_card.isVisible() && m_shape.strip == Strip::Shown) showStrip();
