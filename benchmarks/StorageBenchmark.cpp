@@ -100,7 +100,7 @@ int main(int argc, char** argv)
     double longestLoad = 0;
     double longestEnd = 0;
     for (int run = 0; run < 5; ++run) {
-        CompanionStage program{QUrl(address)};
+        CompanionStage program{QUrl(address), folder.filePath("unsent.sqlite")};
         application.longestStep = 0;
         auto start = std::chrono::steady_clock::now();
         program.signIn(session);

@@ -62,7 +62,10 @@ GuidedProjects::GuidedProjects(const CompanionServices& services, CompanionProje
 {
     m_services.state.hasCompletedOnboarding.set(
         m_services.settings.flag(UserDefaultsKeyCatalog::hasCompletedGeminiLiveOnboarding));
-    m_services.storage.callbacks.onProjectsLoaded = [this] { adoptOlderInstructions(); };
+    m_services.storage.callbacks.onProjectsLoaded = [this] {
+        adoptOlderInstructions();
+        m_liveMode.dropProjectsOfKilledSessions();
+    };
     m_workChanges = m_services.memory.atWork.project.observeLater([this](const auto& project) {
         const auto id = project ? std::optional(project->id) : std::nullopt;
         if (std::exchange(m_lastProjectID, id) == id || !id) return;

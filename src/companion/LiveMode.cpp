@@ -1,5 +1,6 @@
 #include "LiveMode.h"
 
+#include "app/UserDefaultsKeyCatalog.h"
 #include "projects/ProjectTitles.h"
 
 using Selection = QuillfernProjectSelection;
@@ -28,7 +29,7 @@ bool LiveMode::startLiveMode(WhenRunning whenRunning, const std::optional<Select
     auto place = givenPlace ? givenPlace : atWork.selection();
     if (!place) place = projects.ensureActiveSelection({}, {}, now);
     projects.recordSessionActivity(place->projectID, place->sessionID, now);
-    if (!hadProject) m_madeForSession = place->projectID;
+    if (!hadProject) setMadeForSession(place->projectID);
 
     onStarting();
     if (!m_services.shortcuts.isPushToTalkAvailable())
@@ -54,7 +55,7 @@ void LiveMode::startQuickLiveMode()
     auto place = atWork.selection();
     if (!place || place->projectID != m_madeForSession || !isUntouched(place->projectID)) {
         place = m_projects.addProject({.title = defaultProjectTitle()});
-        m_madeForSession = place->projectID;
+        setMadeForSession(place->projectID);
     }
     startLiveMode(WhenRunning::Refuse, place);
 }
@@ -106,8 +107,49 @@ void LiveMode::leaveEndedSession()
 
 void LiveMode::dropUntouchedProject()
 {
-    const auto made = std::exchange(m_madeForSession, std::nullopt);
-    if (made && isUntouched(*made)) m_projects.deleteProject(*made);
+    const auto made = m_madeForSession;
+    if (!made) return;
+    setMadeForSession(std::nullopt);
+    if (isUntouched(*made)) m_projects.deleteProject(*made);
+}
+
+void LiveMode::setMadeForSession(std::optional<QUuid> projectID)
+{
+    if (projectID == m_madeForSession) return;
+    auto made = projectsMadeForSessions();
+    std::erase(made, m_madeForSession.value_or(QUuid()));
+    if (projectID) made.push_back(*projectID);
+    m_madeForSession = projectID;
+    m_services.settings.set(UserDefaultsKeyCatalog::projectsMadeForSessions, made);
+}
+
+std::vector<QUuid> LiveMode::projectsMadeForSessions() const
+{
+    return m_services.settings
+        .value<std::vector<QUuid>>(UserDefaultsKeyCatalog::projectsMadeForSessions)
+        .value_or(std::vector<QUuid>());
+}
+
+void LiveMode::dropProjectsOfKilledSessions()
+{
+    m_cleaning.start([this](std::stop_token stop) -> Task<> {
+        for (const QUuid& id : projectsMadeForSessions()) {
+            try {
+                for (const auto& session : m_services.memory.projects.sessionsForProject(id))
+                    co_await m_services.storage.loadProjectMessages(session.id, stop);
+            } catch (const std::exception&) {
+                co_return; // the next start tries again
+            }
+            const auto place = m_services.memory.atWork.selection();
+            const bool isInUse =
+                m_services.session.state().isActive() && place && place->projectID == id;
+            if (id == m_madeForSession || isInUse) continue;
+            auto made = projectsMadeForSessions();
+            std::erase(made, id);
+            m_services.settings.set(UserDefaultsKeyCatalog::projectsMadeForSessions, made);
+            if (isUntouched(id)) m_projects.deleteProject(id);
+        }
+    });
 }
 
 // To be asked only of a project that this program has made: others may have messages that aren't
@@ -131,7 +173,8 @@ bool LiveMode::canDiscardSessionWithoutSummary() const
 void LiveMode::discardSessionWithoutSummary()
 {
     if (!canDiscardSessionWithoutSummary()) return;
-    const QUuid projectID = *std::exchange(m_madeForSession, std::nullopt);
+    const QUuid projectID = *m_madeForSession;
+    setMadeForSession(std::nullopt);
     onStopping();
     m_services.session.discardSession();
     leaveEndedSession();
@@ -141,7 +184,7 @@ void LiveMode::discardSessionWithoutSummary()
 
 void LiveMode::forgetProject(QUuid id)
 {
-    if (m_madeForSession == id) m_madeForSession = std::nullopt;
+    if (m_madeForSession == id) setMadeForSession(std::nullopt);
 }
 
 void LiveMode::showAdaptiveBar(const std::optional<AdaptiveBarScreen>& centeredOn)

@@ -26,6 +26,8 @@ public:
     // that was only made for it and in which nothing happened goes.
     void leaveEndedSession();
     void dropUntouchedProject();
+    // The same for sessions whose program was killed. To be called when the projects are loaded.
+    void dropProjectsOfKilledSessions();
 
     // For developers: ends the session and removes the project that was made for it.
     bool canDiscardSessionWithoutSummary() const;
@@ -35,10 +37,12 @@ public:
     void showAdaptiveBar(const std::optional<AdaptiveBarScreen>& centeredOn = {});
 
     void forgetProject(QUuid id);
-    void forgetUser() { m_madeForSession = std::nullopt; }
+    void forgetUser() { setMadeForSession(std::nullopt); }
 
 private:
     void takeUpChallenge();
+    void setMadeForSession(std::optional<QUuid> projectID);
+    std::vector<QUuid> projectsMadeForSessions() const;
     bool isUntouched(QUuid projectID) const;
     void presentProjectAtWork();
 
@@ -48,4 +52,5 @@ private:
     std::optional<QUuid> m_madeForSession; // the project that this session alone has made
     bool m_isDisposable = false;
     Observation m_sessionEnds;
+    TaskSlot m_cleaning;
 };

@@ -119,33 +119,37 @@ Task<> RecordDelivery::send(AccountStorage& account, UnsentRecord record, std::s
 Task<> RecordDelivery::sendToProject(
     AccountStorage& account, UnsentRecord record, std::stop_token stop)
 {
+    const QUuid projectID(record.key);
+    // What was loaded holds until something else has changed there.
+    auto stored = std::exchange(account.projectsForLateRecords, nullptr);
+    if (!record.isLate) stored = nullptr;
+    std::optional<QByteArray> body = record.body;
     if (record.isLate) {
-        auto body = co_await bodyForStoredProjects(account, record, stop);
-        if (!body) co_return; // nothing of it is left to be stored
-        record.body = std::move(*body);
-    } else {
-        account.projectsForLateRecords = nullptr;
+        if (!stored) stored = co_await loadProjects(account, stop);
+        if (stored) body = bodyForNow(record, *stored);
     }
-    if (record.route == projectMessagesAppend.path)
-        co_await sendMessages(account, record, stop);
-    else
-        co_await account.postText(record.route, record.body, stop);
-    if (record.route == projectsCreate.path) account.storedProjectIDs.insert(QUuid(record.key));
+    if (body) {
+        record.body = std::move(*body);
+        if (record.route == projectMessagesAppend.path)
+            co_await sendMessages(account, record, stop);
+        else
+            co_await account.postText(record.route, record.body, stop);
+    }
+    if (record.route == projectsCreate.path) account.storedProjectIDs.insert(projectID);
+    if (stored && std::ranges::count(stored->projects, projectID, &QuillfernProject::id))
+        account.projectsForLateRecords = stored;
 }
 
-Task<std::optional<QByteArray>> RecordDelivery::bodyForStoredProjects(
-    AccountStorage& account, const UnsentRecord& record, std::stop_token stop)
+Task<std::shared_ptr<const ProjectBundleResponse>> RecordDelivery::loadProjects(
+    AccountStorage& account, std::stop_token stop)
 {
-    auto& stored = account.projectsForLateRecords;
     try {
-        if (!stored)
-            stored = co_await account.postAndRead(
-                projectsList, {}, [](auto bundle) { return bundle; }, stop);
+        co_return co_await account.postAndRead(
+            projectsList, {}, [](auto bundle) { return bundle; }, stop);
     } catch (const std::exception& error) {
         if (isWorthRepeating(error) || isTroubleOfService(error)) throw;
-        co_return record.body; // nobody can tell: better an old record than none
+        co_return nullptr; // nobody can tell: better an old record than none
     }
-    co_return bodyForNow(record, *stored);
 }
 
 Task<> RecordDelivery::sendMessages(

@@ -49,8 +49,8 @@ private:
 
     Task<> send(AccountStorage& account, UnsentRecord record, std::stop_token stop);
     Task<> sendToProject(AccountStorage& account, UnsentRecord record, std::stop_token stop);
-    Task<std::optional<QByteArray>> bodyForStoredProjects(
-        AccountStorage& account, const UnsentRecord& record, std::stop_token stop);
+    Task<std::shared_ptr<const ProjectBundleResponse>> loadProjects(
+        AccountStorage& account, std::stop_token stop);
     Task<> sendMessages(AccountStorage& account, UnsentRecord record, std::stop_token stop);
     Task<> sendSessionHistory(AccountStorage& account, UnsentRecord record, std::stop_token stop);
     Task<> sendScreenQuestion(AccountStorage& account, UnsentRecord record, std::stop_token stop);

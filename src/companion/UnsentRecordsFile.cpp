@@ -101,6 +101,7 @@ void UnsentRecordsFile::tryToOpen()
         const int found = version.value(0).toInt();
         version.finish();
         if (found > formatVersion) throw IsUnreadable("it is of a newer version");
+        if (found == formatVersion) return;
         run("CREATE TABLE IF NOT EXISTS records (place INTEGER PRIMARY KEY AUTOINCREMENT,"
             " id BLOB NOT NULL UNIQUE, account TEXT NOT NULL, route TEXT NOT NULL,"
             " body BLOB NOT NULL, key TEXT NOT NULL, date INTEGER NOT NULL,"

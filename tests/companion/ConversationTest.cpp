@@ -251,6 +251,32 @@ TEST_F(ConversationTest, AChallengeLinkWorksAgainAfterAnOutage)
 
 }
 
+TEST_F(ConversationTest, OfAKilledSessionWithoutATalkNoProjectIsLeft)
+{
+    for (const bool wasTalked : {false, true}) {
+        const QTemporaryDir folder;
+        const QString path = folder.filePath("unsent.sqlite");
+        const Json person = gate.signIn(wasTalked ? "ada@example.org" : "bob@example.org");
+        const QString key = "projectsMadeForSessions";
+        std::vector<QUuid> made;
+        {
+            const auto stage = program(person, path);
+            ASSERT_TRUE(startTalking(*stage));
+            if (wasTalked) EXPECT_TRUE(type(*stage, "remember the milk", ""));
+            stage->run(3s);
+            made = stage->settings.value<std::vector<QUuid>>(key).value();
+        }
+        ASSERT_EQ(made.size(), 1);
+        const auto stage = program(person, path);
+        EXPECT_EQ(stage->projects().projects().size(), 1);
+        stage->settings.set(key, made);
+        stage->companion->liveMode().dropProjectsOfKilledSessions();
+        ASSERT_TRUE(stage->runUntil(
+            [&] { return stage->settings.value<std::vector<QUuid>>(key)->empty(); }));
+        EXPECT_EQ(stage->projects().projects().size(), wasTalked ? 1 : 0);
+    }
+}
+
 // The program ends in the middle of it, without a chance to do anything.
 // The answer to a token's refresh was lost, and the next refresh is refused.
 TEST_F(ConversationTest, ALostSignInEndsNoTalkAndLosesNothing)

@@ -151,19 +151,19 @@ Task<> LiveSessionManager::startMicrophone(std::stop_token stop)
     const LiveMicrophone::Setup setup{
         .sampleRate = traitsOf(m_state.liveProvider()).microphoneSampleRate,
         .listeningMode = m_state.listeningMode()};
-    try {
-        co_await m_inputs.microphone.start(setup, m_conversation, stop);
-        co_return;
-    } catch (const std::exception&) {
-        // Often only the device had not settled yet.
-    }
-    m_inputs.microphone.stop();
-    try {
-        co_await m_inputs.microphone.start(setup, m_conversation, stop);
-    } catch (const std::exception& error) {
-        qWarning("⚠️ %s", GeminiLiveMicrophoneStreamerError::failedToStart(error).what());
-        m_inputs.microphone.stop();
-        m_state.hasMicrophone.set(false); // one can type
+    const QDateTime begin = m_services.clock.now();
+    for (const bool isLastTry : {false, true}) {
+        try {
+            co_return co_await m_inputs.microphone.start(setup, m_conversation, stop);
+        } catch (const std::exception& error) {
+            m_inputs.microphone.stop();
+            // Often only the device had not settled yet. But a sound server that doesn't answer has
+            // taken its time.
+            if (!isLastTry && begin.secsTo(m_services.clock.now()) < 2) continue;
+            qWarning("⚠️ %s", GeminiLiveMicrophoneStreamerError::failedToStart(error).what());
+            m_state.hasMicrophone.set(false); // one can type
+            co_return;
+        }
     }
 }
 

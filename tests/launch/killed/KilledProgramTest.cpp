@@ -54,6 +54,12 @@ protected:
         ASSERT_TRUE(waitUntil([&] { return m_page->connect("adaptive-bar"); }))
             << qPrintable(output());
     }
+    void killWhileItStarts()
+    {
+        m_program.start(PROGRAM, QStringList());
+        wait(std::chrono::milliseconds(below(2500)));
+        end();
+    }
     void end()
     {
         m_page.reset();
@@ -67,12 +73,13 @@ protected:
     {
         while (SteadyClock::now() < death) {
             if (!isConnected()) {
-                gate.network = Network::Up; // no talk begins without it
+                calmDown(); // no talk begins without the service
                 m_page->post("startLiveSession", {{"kind", "quick"}});
                 waitUntil([&] { return isConnected() || SteadyClock::now() >= death; });
                 continue;
             }
-            const QString line = "note " + QString::number(++m_lineCount);
+            const QString line =
+                (below(6) ? "note " : "make a plan for blog ") + QString::number(++m_lineCount);
             m_page->post("sendPrompt", {{"text", line.toStdString()}});
             m_lines.emplace_back(line, SteadyClock::now());
             wait(std::min<SteadyClock::duration>(
@@ -94,9 +101,17 @@ protected:
         static constexpr Network states[] = {Network::Up, Network::Down, Network::LosesReplies};
         gate.network = states[below(3)];
         gate.refusedRoutes.clear();
+        gate.release();
+        if (!below(5)) gate.heldRoute = ""; // it stalls
         static const QString routes[] = {
             "projects/create", "project-messages/append", "session-history/sync"};
         if (!below(3)) gate.refusedRoutes[routes[below(3)]] = 500;
+    }
+    void calmDown()
+    {
+        gate.network = Network::Up;
+        gate.refusedRoutes.clear();
+        gate.release();
     }
     static void wait(SteadyClock::duration time)
     {
@@ -107,7 +122,7 @@ protected:
 
     struct Kept {
         std::map<QString, int> inHistory, inProjects; // how often each line is
-        int openRuns = 0;
+        int openRuns = 0, emptyProjects = 0;
     };
     Kept kept()
     {
@@ -119,6 +134,9 @@ protected:
         for (const auto& message : reader->memory.projects.messages())
             ++kept.inProjects[message.text];
         for (const auto& run : reader->memory.projects.liveRuns()) kept.openRuns += !run.endedAt;
+        for (const auto& project : reader->memory.projects.projects())
+            kept.emptyProjects += std::ranges::none_of(reader->memory.projects.messages(),
+                [&](const auto& message) { return message.projectID == project.id; });
         return kept;
     }
 
@@ -151,6 +169,7 @@ TEST_F(KilledProgramTest, NothingSaidIsLostOrStoredTwice)
     std::set<QString> mayBeMissing;
     for (int round = 1; round <= kills; ++round) {
         SCOPED_TRACE(round);
+        if (!below(5)) killWhileItStarts();
         ASSERT_NO_FATAL_FAILURE(start());
         const auto death = SteadyClock::now() + std::chrono::milliseconds(below(12'000));
         talk(death);
@@ -160,8 +179,7 @@ TEST_F(KilledProgramTest, NothingSaidIsLostOrStoredTwice)
             if (time > death - 5s) mayBeMissing.insert(line);
 
         if (round % 5 && round != kills) continue;
-        gate.network = Network::Up;
-        gate.refusedRoutes.clear();
+        calmDown();
         ASSERT_NO_FATAL_FAILURE(start());
         const auto isComplete = [&] {
             const Kept now = kept();
@@ -186,7 +204,8 @@ TEST_F(KilledProgramTest, NothingSaidIsLostOrStoredTwice)
             EXPECT_LE(inHistory, 1) << qPrintable(line);
             EXPECT_TRUE(inHistory || mayBeMissing.contains(line)) << qPrintable(line);
         }
-        std::printf("%d kills, %zu lines said, %d kept\n", round, m_lines.size(), keptLines);
+        std::fprintf(stderr, "%d kills, %zu lines said, %d kept, %d empty\n", round, m_lines.size(),
+            keptLines, now.emptyProjects);
         if (HasFailure()) FAIL() << output().toStdString();
         end();
     }

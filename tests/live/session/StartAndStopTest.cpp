@@ -112,6 +112,15 @@ TEST_F(SessionTest, OneCanTypeWithoutAMicrophone)
     EXPECT_EQ(status(), Status::Connected);
     microphone.listener->onAudioPowerLevel(0.1);
     EXPECT_TRUE(session->state().hasMicrophone());
+    session->stop();
+
+    microphone.isSlow = true; // the sound server doesn't answer
+    session->start();
+    run(5s);
+    std::exchange(microphone.opened, {}).fail(std::runtime_error("no answer"));
+    run();
+    EXPECT_EQ(status(), Status::Connected);
+    EXPECT_FALSE(session->state().hasMicrophone());
 }
 
 TEST_F(SessionTest, ConnectionLostBeforeGoingLiveFailsTheStart)
