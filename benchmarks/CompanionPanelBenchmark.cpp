@@ -21,13 +21,10 @@ using std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
 struct Panels : PanelStage {
-    MenuBarPanelManager menuBar{{.sources = companionPageSources(),
-        .makeClient = services().makeClient,
-        .checkForUpdates = [] { },
-        .quit = [] { },
-        .showOnboarding = [](OnboardingStep) { },
-        .showHistory = [](HistoryPanelTab) { },
-        .showChallenges = [] { }}};
+    MenuBarPanelManager menuBar{companionPanelServices(),
+        {.showOnboarding = [](OnboardingStep) { },
+            .showHistory = [](HistoryPanelTab) { },
+            .showChallenges = [] { }}};
     HistoryPanelManager history{panelServices()};
     ChallengePanelManager challenges{panelServices()};
     StartProjectPanelManager startProject{panelServices()};

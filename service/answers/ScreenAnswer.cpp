@@ -91,7 +91,7 @@ ScreenAnswer answerFrom(const std::vector<ScreenLine>& lines, const QString& que
                                       : "I read text, not pictures. ")
             + QString("The largest text says ") + largestIn(lines) + ".";
     answer.isSure = true;
-    answer.detail = answer.text + "\n\nThis is the text that I can read on your screen:\n";
+    answer.detail = "This is the text that I can read on your screen:\n";
     for (const ScreenLine& line : lines) answer.detail += "\n" + line.text;
     answer.detail = firstCharacters(answer.detail, 4000);
     return answer;

@@ -30,6 +30,14 @@ QStringList textsIn(const Json& object, const char* key)
     return fromJson<QStringList>(object.value(key, Json::array()));
 }
 
+// One or two words answer something, or come from a chip: "Give options" is no subject.
+QString subjectOf(const QStringList& said)
+{
+    const auto isSubject = [](const QString& text) { return text.simplified().count(' ') >= 2; };
+    const auto found = std::ranges::find_if(said, isSubject);
+    return found == said.end() ? "Session summary" : *found;
+}
+
 Json summarize(const Json& request, const QDateTime& now)
 {
     PlanText plan = PlanText::in(textOf(request, "currentTodoPlanSummaryText"));
@@ -66,7 +74,7 @@ Json summarize(const Json& request, const QDateTime& now)
                 {"value", toJson(match.captured(1).trimmed())}, {"confidence", 0.7},
                 {"provenance", "session_summary"}, {"updated_at", toJson(now)}});
 
-    const QString title = plan.tasks.empty() ? titleOf(said.value(0, "Live session")) : plan.title;
+    const QString title = plan.tasks.empty() ? titleOf(subjectOf(said)) : plan.title;
     return {{"titleText", toJson(title)}, {"summaryText", toJson(sentences.join(' '))},
         {"completedItems", toJson(completed)},
         {"decisions", toJson(textsIn(supplement, "implicitDecisions"))},

@@ -197,17 +197,11 @@ Task<GeminiLiveSessionSummary> CompanionManager::summarize(
 
 void CompanionManager::show(const LiveDirective& directive)
 {
-    if (const auto* card = std::get_if<GeminiQuillfernDirective>(&directive)) {
-        m_bar.change(applyGuideDirective, *card);
-    } else if (const auto* plan = std::get_if<GeminiLiveTodoPlanDirective>(&directive)) {
-        if (plan->plan)
-            m_projects.showPlan(*plan->plan, CompanionProjects::NewPlans::Accept);
-        else
-            m_bar.change(hidePlan); // the project keeps it
-    } else {
-        m_bar.change(
-            applyQuickActions, std::get<GeminiLiveAdaptiveBarQuickActionsDirective>(directive));
-    }
+    const auto* plan = std::get_if<GeminiLiveTodoPlanDirective>(&directive);
+    if (plan && plan->plan)
+        m_projects.showPlan(*plan->plan, CompanionProjects::NewPlans::Accept);
+    else
+        m_bar.change(applyDirective, directive); // the project keeps a plan that is hidden
 }
 
 void CompanionManager::applyProgress(const GeminiLiveTodoPlan& plan)

@@ -40,7 +40,10 @@ CompanionAppDelegate::CompanionAppDelegate(
     , m_companion(companionServices())
     , m_lockChanges(m_screenLock.isLocked.observeChanges(
           [this](bool isLocked) { m_companion.session().setScreenLocked(isLocked); }))
-    , m_panels(panelServices())
+    , m_panels(panelServices(), [this] {
+        m_isReopening = true;
+        quit();
+    })
 {
 }
 
@@ -77,25 +80,18 @@ CompanionSurroundings CompanionAppDelegate::companionServices()
         .clock = m_clock};
 }
 
-CompanionPanels::Services CompanionAppDelegate::panelServices()
+CompanionPanelServices CompanionAppDelegate::panelServices()
 {
-    return {.sources = {{.companion = m_companion,
-                            .account = m_account,
-                            .engine = m_pages,
-                            .appearance = m_appearance,
-                            .analytics = m_analytics,
-                            .notifications = m_notifications,
-                            .settings = m_settings,
-                            .clock = m_clock},
-                m_dockIcon, m_devices.visibility(), m_configuration},
-        .makeClient = companionServices().makeClient,
-        .checkForUpdates = [this] { m_updater.checkForUpdates(); },
-        .quit = [this] { quit(); },
-        .quitAndReopen =
-            [this] {
-                m_isReopening = true;
-                quit();
-            }};
+    return {{.companion = m_companion,
+                .account = m_account,
+                .engine = m_pages,
+                .appearance = m_appearance,
+                .analytics = m_analytics,
+                .notifications = m_notifications,
+                .settings = m_settings,
+                .clock = m_clock},
+        m_dockIcon, m_devices.visibility(), m_configuration, companionServices().makeClient,
+        [this] { m_updater.checkForUpdates(); }, [this] { quit(); }};
 }
 
 void CompanionAppDelegate::finishLaunching(const LaunchRequest& request)

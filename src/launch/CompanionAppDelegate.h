@@ -24,7 +24,7 @@ public:
 
 private:
     CompanionSurroundings companionServices();
-    CompanionPanels::Services panelServices();
+    CompanionPanelServices panelServices();
     void registerAsLoginItem() const;
 
     const Configuration& m_configuration;

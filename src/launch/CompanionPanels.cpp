@@ -2,17 +2,15 @@
 
 #include "panels/LaunchSurface.h"
 
-CompanionPanels::CompanionPanels(const Services& services)
-    : m_services(services.sources)
-    , m_menuBar({.sources = services.sources,
-          .makeClient = services.makeClient,
-          .checkForUpdates = services.checkForUpdates,
-          .quit = services.quit,
-          .showOnboarding = [this](OnboardingStep step) { showOnboarding(step); },
-          .showHistory = [this](HistoryPanelTab tab) { m_history.show(tab); },
-          .showChallenges = [this] { m_challenges.show(); }})
+CompanionPanels::CompanionPanels(
+    const CompanionPanelServices& services, std::function<void()> quitAndReopen)
+    : m_services(services)
+    , m_menuBar(services,
+          {.showOnboarding = [this](OnboardingStep step) { showOnboarding(step); },
+              .showHistory = [this](HistoryPanelTab tab) { m_history.show(tab); },
+              .showChallenges = [this] { m_challenges.show(); }})
     , m_onboarding(
-          m_services, [this] { m_menuBar.showPanel(); }, services.quitAndReopen)
+          m_services, [this] { m_menuBar.showPanel(); }, std::move(quitAndReopen))
     , m_startProject(m_services)
     , m_history(m_services)
     , m_challenges(m_services)

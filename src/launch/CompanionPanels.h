@@ -12,14 +12,7 @@
 // All panels, and which of them answers what the user asks of the program from outside.
 class CompanionPanels {
 public:
-    struct Services {
-        CompanionPageSources sources;
-        LiveSessionManager::MakeClient makeClient;
-        std::function<void()> checkForUpdates;
-        std::function<void()> quit;
-        std::function<void()> quitAndReopen;
-    };
-    explicit CompanionPanels(const Services& services);
+    CompanionPanels(const CompanionPanelServices& services, std::function<void()> quitAndReopen);
 
     // Shows onboarding to those who have to go on with it. The others find the tray icon.
     void showAtLaunch();

@@ -8,11 +8,13 @@
 #include <QClipboard>
 #include <QGuiApplication>
 
-CompanionPageActions::CompanionPageActions(WebPanelPage& page, Services services)
+CompanionPageActions::CompanionPageActions(
+    WebPanelPage& page, const CompanionPanelServices& services, std::function<void()> hidePanel)
     : m_page(page)
-    , m_services(std::move(services))
-    , m_companion(m_services.sources.companion)
-    , m_account(m_services.sources.account)
+    , m_services(services)
+    , m_hidePanel(std::move(hidePanel))
+    , m_companion(m_services.companion)
+    , m_account(m_services.account)
 {
     answerSessionActions();
     answerSessionSettings();
@@ -21,15 +23,15 @@ CompanionPageActions::CompanionPageActions(WebPanelPage& page, Services services
     answerAccountActions();
 
     const auto openWebPage = [this](const char* name) {
-        const QUrl website = websiteBaseURL(
-            QProcessEnvironment::systemEnvironment(), m_services.sources.configuration);
-        m_services.sources.engine.openLink(websitePage(website, name));
+        const QUrl website =
+            websiteBaseURL(QProcessEnvironment::systemEnvironment(), m_services.configuration);
+        m_services.engine.openLink(websitePage(website, name));
     };
     on("companion/openFeedback", [openWebPage] { openWebPage("feedback"); });
     on("companion/openProjectTemplates", [this] { m_companion.openProjectsWebPage(); });
     on("companion/openProjectPlanner",
-        [this] { m_services.sources.notifications.quillfernShowStartProjectPanel(); });
-    answerTextActions(page, m_services.sources.engine);
+        [this] { m_services.notifications.quillfernShowStartProjectPanel(); });
+    answerTextActions(page, m_services.engine);
     on("companion/checkForUpdates", [this] {
         m_companion.events().trackEvent("settings_update_check_clicked");
         m_services.checkForUpdates();
@@ -55,15 +57,15 @@ void CompanionPageActions::answerSessionActions()
     LiveSessionManager& session = m_companion.session();
     on("companion/startLiveMode", [this] {
         m_companion.startLiveMode();
-        m_services.hidePanel();
+        m_hidePanel();
     });
     on("companion/startQuickLiveMode", [this] {
         m_companion.startQuickLiveMode();
-        m_services.hidePanel();
+        m_hidePanel();
     });
     on("companion/showAdaptiveBar", [this] {
         m_companion.liveMode().showAdaptiveBar();
-        m_services.hidePanel();
+        m_hidePanel();
     });
     // The panel stays, for Escape leads back to it.
     on("companion/enterAdaptiveBar", [this] { m_companion.barWindows().takeKeyboard(); });
@@ -109,7 +111,7 @@ void CompanionPageActions::answerSessionSettings()
     on("companion/setGeminiLiveVoice", [this](const Json& payload) {
         const auto name = textIn(payload, "voiceName");
         if (name && m_account.isDeveloperAccount() && m_account.isDeveloperModeEnabled())
-            setPreferredVoiceName(*name, m_services.sources.settings);
+            setPreferredVoiceName(*name, m_services.settings);
     });
 
     GeminiLiveShortcutMonitor& shortcuts = m_companion.shortcuts();
@@ -130,19 +132,18 @@ void CompanionPageActions::answerSessionSettings()
 
 void CompanionPageActions::answerSettings()
 {
-    const CompanionPageSources& sources = m_services.sources;
-    on("companion/setDockIconVisible", [&sources](const Json& payload) {
-        sources.dockIcon.setDockIconVisible(flagIn(payload, "isVisible").value_or(true));
+    on("companion/setDockIconVisible", [this](const Json& payload) {
+        m_services.dockIcon.setDockIconVisible(flagIn(payload, "isVisible").value_or(true));
     });
-    on("companion/setAppearanceMode", [&sources](const Json& payload) {
+    on("companion/setAppearanceMode", [this](const Json& payload) {
         if (const auto mode = storedAppearanceMode(textIn(payload, "mode").value_or(QString())))
-            sources.appearance.setMode(*mode);
+            m_services.appearance.setMode(*mode);
     });
     on("companion/setDeveloperModeEnabled", [this](const Json& payload) {
         m_account.setDeveloperModeEnabled(flagIn(payload, "isEnabled").value_or(false));
     });
 
-    ScreenCaptureApplicationVisibilitySettings& capture = sources.screenCapture;
+    ScreenCaptureApplicationVisibilitySettings& capture = m_services.screenCapture;
     on("companion/setScreenCaptureMode", [&capture](const Json& payload) {
         if (const auto mode = namedValueIn<ScreenCaptureApplicationVisibilityMode>(payload, "mode"))
             capture.setMode(*mode);
@@ -212,6 +213,6 @@ void CompanionPageActions::signIn()
 
 void CompanionPageActions::recordClick(const char* action)
 {
-    m_services.sources.analytics.capture(
+    m_services.analytics.capture(
         "settings_action_clicked", {{"action", action}, {"source", "settings"}});
 }

@@ -6,14 +6,8 @@
 // What the companion panel's page can ask for, beside what concerns the panel itself.
 class CompanionPageActions {
 public:
-    struct Services {
-        CompanionPageSources sources;
-        LiveSessionManager::MakeClient makeClient; // for the report on what the model is told
-        std::function<void()> checkForUpdates;
-        std::function<void()> quit;
-        std::function<void()> hidePanel;
-    };
-    CompanionPageActions(WebPanelPage& page, Services services);
+    CompanionPageActions(WebPanelPage& page, const CompanionPanelServices& services,
+        std::function<void()> hidePanel);
 
 private:
     void answerSessionActions();
@@ -31,7 +25,8 @@ private:
     void on(const QString& type, std::function<void()> handler);
 
     WebPanelPage& m_page;
-    const Services m_services;
+    const CompanionPanelServices m_services;
+    const std::function<void()> m_hidePanel;
     CompanionManager& m_companion;
     BetaAccessManager& m_account;
     Observation m_signInEnd;

@@ -58,27 +58,27 @@ QString sourceLabel(QuillfernProjectSourceType source)
 
 }
 
-Json companionSettingsState(const CompanionPageSources& sources)
+Json companionSettingsState(const CompanionPanelServices& services)
 {
-    const BetaAccessManager& account = sources.account;
-    CompanionManager& companion = sources.companion;
+    const BetaAccessManager& account = services.account;
+    CompanionManager& companion = services.companion;
     const LiveSessionState& session = companion.session().state();
-    const auto& capture = sources.screenCapture;
+    const auto& capture = services.screenCapture;
     const QString email = account.emailInput().trimmed();
     const bool isDeveloper = account.isDeveloperAccount() && account.isDeveloperModeEnabled();
     const bool hasLanguages =
         canSelectLanguage(session.responseLanguagePreference(), QLocale::system().uiLanguages());
     return {{"accountEmail", toJson(email.isEmpty() ? localized("Local development") : email)},
-        {"dockIconVisible", sources.dockIcon.isDockIconVisible()},
-        {"appearanceMode", toJson(sources.appearance.mode())},
+        {"dockIconVisible", services.dockIcon.isDockIconVisible()},
+        {"appearanceMode", toJson(services.appearance.mode())},
         {"isDeveloperAccount", account.isDeveloperAccount()},
         {"isDeveloperModeEnabled", account.isDeveloperModeEnabled()},
         {"showsDeveloperFacingItems", isDeveloper},
         {"appVersionText",
-            toJson(appVersionText(sources.configuration.version, sources.configuration.build))},
+            toJson(appVersionText(services.configuration.version, services.configuration.build))},
         {"canSelectProvider", session.canSelectProvider()}, {"liveProviders", liveProviders()},
         {"canSelectLanguage", hasLanguages || isDeveloper},
-        {"selectedGeminiLiveVoiceName", toJson(preferredVoiceName(sources.settings))},
+        {"selectedGeminiLiveVoiceName", toJson(preferredVoiceName(services.settings))},
         {"geminiLiveVoiceNames", Json::array({"Charon", "Gacrux"})},
         {"screenCaptureMode", toJson(capture.mode())},
         {"selectedApplications", applicationsState(capture.selectedApplications())},

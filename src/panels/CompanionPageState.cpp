@@ -81,17 +81,17 @@ std::optional<QString> purposeIn(const QString& instructions)
 
 }
 
-Json companionPageState(const CompanionPageSources& sources, CompanionPanelPage page)
+Json companionPageState(const CompanionPanelServices& services, CompanionPanelPage page)
 {
-    CompanionManager& companion = sources.companion;
+    CompanionManager& companion = services.companion;
     const ChallengeMilestoneManager& challenges = companion.memory().challenges;
     const auto& challenge = challenges.activeChallenge();
     Json state = companionStatus(companion.session().state().status(), companion.permissions());
     state["page"] = toJson(page);
-    state["beta"] = accountState(sources.account);
+    state["beta"] = accountState(services.account);
     state["permissions"] = permissionsState(companion);
     state["session"] = sessionState(companion);
-    state["settings"] = companionSettingsState(sources);
+    state["settings"] = companionSettingsState(services);
     state["challenges"] = {{"activeTitle", challenge ? toJson(challenge->title) : Json()},
         {"activeDetailText", challenge ? toJson(detailText(*challenge)) : Json()},
         {"count", challenges.allChallenges().size()}};
@@ -101,9 +101,9 @@ Json companionPageState(const CompanionPageSources& sources, CompanionPanelPage 
     return state;
 }
 
-void followCompanion(WebPanelPage& page, const CompanionPageSources& sources)
+void followCompanion(WebPanelPage& page, const CompanionPanelServices& services)
 {
-    CompanionManager& companion = sources.companion;
+    CompanionManager& companion = services.companion;
     const CompanionState& state = companion.state();
     page.follow(state.hasAccessibilityPermission, state.hasScreenRecordingPermission,
         state.hasMicrophonePermission, state.hasScreenContentPermission,
@@ -115,7 +115,7 @@ void followCompanion(WebPanelPage& page, const CompanionPageSources& sources)
         session.conversationTranscriptEntries, session.lastErrorMessage,
         session.idleAutoEndWarningRemainingSeconds, session.workflowMemoryEntries);
 
-    const BetaAccessManager& account = sources.account;
+    const BetaAccessManager& account = services.account;
     page.follow(account.isGoogleSignedIn, account.isValidating, account.validationErrorMessage,
         account.emailInput, account.isDeveloperModeEnabled);
 
@@ -128,9 +128,9 @@ void followCompanion(WebPanelPage& page, const CompanionPageSources& sources)
         projects.liveRuns);
     const ChallengeMilestoneManager& challenges = companion.memory().challenges;
     page.follow(challenges.activeChallenge, challenges.allChallenges);
-    page.follow(companion.bar().state, sources.dockIcon.isDockIconVisible,
-        sources.screenCapture.mode, sources.screenCapture.selectedBundleIdentifiers,
-        sources.screenCapture.availableApplications);
+    page.follow(companion.bar().state, services.dockIcon.isDockIconVisible,
+        services.screenCapture.mode, services.screenCapture.selectedBundleIdentifiers,
+        services.screenCapture.availableApplications);
 }
 
 Json companionStatus(Status status, const CompanionPermissions& permissions)

@@ -8,34 +8,28 @@
 
 using namespace std::chrono_literals;
 
-MenuBarPanelManager::MenuBarPanelManager(const Services& services)
+MenuBarPanelManager::MenuBarPanelManager(const CompanionPanelServices& services, Ways ways)
     : m_services(services)
+    , m_ways(std::move(ways))
     , m_page(
-          "companion/state",
-          [this] { return companionPageState(m_services.sources, m_selectedPage); },
-          services.sources.appearance, services.sources.clock)
-    , m_panel(services.sources.engine, "companion", m_page)
-    , m_actions(m_page,
-          {.sources = services.sources,
-              .makeClient = services.makeClient,
-              .checkForUpdates = services.checkForUpdates,
-              .quit = services.quit,
-              .hidePanel = [this] { hidePanel(); }})
+          "companion/state", [this] { return companionPageState(m_services, m_selectedPage); },
+          services.appearance, services.clock)
+    , m_panel(services.engine, "companion", m_page)
+    , m_actions(m_page, services, [this] { hidePanel(); })
     , m_tray(quillfernIcon(),
-          services.sources.configuration.identifier.endsWith(".dev") ? "quillfern Dev"
-                                                                     : "quillfern",
+          services.configuration.identifier.endsWith(".dev") ? "quillfern Dev" : "quillfern",
           [this] { togglePanel(); })
-    , m_doubleClick(services.sources.clock, [] {})
-    , m_clickCheck(services.sources.clock, [this] { hideAfterClickElsewhere(); })
+    , m_doubleClick(services.clock, [] {})
+    , m_clickCheck(services.clock, [this] { hideAfterClickElsewhere(); })
 {
-    followCompanion(m_page, m_services.sources);
+    followCompanion(m_page, m_services);
     answerPanelActions();
     observeNotifications();
 }
 
 void MenuBarPanelManager::observeNotifications()
 {
-    Notifications& center = m_services.sources.notifications;
+    Notifications& center = m_services.notifications;
     const auto observe = [&](auto notification, auto observer) {
         QObject::connect(&center, notification, &m_context, observer);
     };
@@ -57,7 +51,7 @@ void MenuBarPanelManager::observeNotifications()
     });
     observe(&Notifications::quillfernShowChallengesPanel, [this] {
         hidePanel();
-        m_services.showChallenges();
+        m_ways.showChallenges();
     });
     observe(&Notifications::quillfernPanelLayoutDidChange,
         [this] { later(&m_context, [this] { placeAgain(); }); });
@@ -74,7 +68,7 @@ void MenuBarPanelManager::answerPanelActions()
         });
     m_page.on("companion/openSettingsPage", [this](const Json&) {
         openSettingsPage();
-        m_services.sources.analytics.capture("settings_opened", {{"source", "panel_button"}});
+        m_services.analytics.capture("settings_opened", {{"source", "panel_button"}});
         m_page.sendNow();
     });
     m_page.on("companion/showOnboarding", [this](const Json& payload) {
@@ -82,18 +76,17 @@ void MenuBarPanelManager::answerPanelActions()
         const auto step =
             name == "shortcut" ? OnboardingStep::FirstSession : valueNamed<OnboardingStep>(name);
         hidePanel();
-        m_services.showOnboarding(step == OnboardingStep::Home
-                ? OnboardingStep::FirstSession
-                : step.value_or(OnboardingStep::SignIn));
+        m_ways.showOnboarding(step == OnboardingStep::Home ? OnboardingStep::FirstSession
+                                                           : step.value_or(OnboardingStep::SignIn));
     });
     m_page.on("companion/showHistory", [this](const Json& payload) {
         hidePanel();
-        m_services.showHistory(
+        m_ways.showHistory(
             namedValueIn<HistoryPanelTab>(payload, "tab").value_or(HistoryPanelTab::Projects));
     });
     m_page.on("companion/showChallenges", [this](const Json&) {
         hidePanel();
-        m_services.showChallenges();
+        m_ways.showChallenges();
     });
     m_contentHeight.follow(
         m_page, [this](double wanted) { return companionPanelHeight(wanted, screenOf(place())); },
@@ -113,7 +106,7 @@ void MenuBarPanelManager::hidePanel()
     m_panel.hide();
     m_isMovedByUser = false;
     openHomePage();
-    m_services.sources.notifications.quillfernPanelDidHide();
+    m_services.notifications.quillfernPanelDidHide();
     if (m_panel.window())
         m_panel.window()->host().sendMessage("companion/panelDidHide", Json::object());
     m_clicksElsewhere.reset();
@@ -125,7 +118,7 @@ void MenuBarPanelManager::hideAfterClickElsewhere()
 {
     // Somebody who still has to allow something does that in other windows.
     const bool isActive = QGuiApplication::applicationState() == Qt::ApplicationActive;
-    if (isActive || m_services.sources.companion.permissions().hasAllPermissions()) hidePanel();
+    if (isActive || m_services.companion.permissions().hasAllPermissions()) hidePanel();
 }
 
 void MenuBarPanelManager::togglePanel()
@@ -146,10 +139,10 @@ bool MenuBarPanelManager::showPanelIfReady()
 
 bool MenuBarPanelManager::isReady()
 {
-    const auto step = launchSurfaceDecision(m_services.sources);
+    const auto step = launchSurfaceDecision(m_services);
     if (!step) return true;
     hidePanel();
-    m_services.showOnboarding(*step);
+    m_ways.showOnboarding(*step);
     return false;
 }
 
@@ -157,14 +150,14 @@ void MenuBarPanelManager::openHomePage()
 {
     m_selectedPage = CompanionPanelPage::Home;
     // Or the next keys that are held together anywhere would become the talk key.
-    m_services.sources.companion.shortcuts().cancelHoldShortcutRecording();
+    m_services.companion.shortcuts().cancelHoldShortcutRecording();
 }
 
 void MenuBarPanelManager::openSettingsPage()
 {
     m_selectedPage = CompanionPanelPage::Settings;
-    m_services.sources.screenCapture.refreshAvailableApplications();
-    m_services.sources.screenCapture.setMode(
+    m_services.screenCapture.refreshAvailableApplications();
+    m_services.screenCapture.setMode(
         ScreenCaptureApplicationVisibilityMode::HideSelectedApplications);
 }
 

@@ -11,16 +11,13 @@
 // onboarding instead.
 class MenuBarPanelManager {
 public:
-    struct Services {
-        CompanionPageSources sources;
-        LiveSessionManager::MakeClient makeClient;
-        std::function<void()> checkForUpdates;
-        std::function<void()> quit;
+    // What leads elsewhere
+    struct Ways {
         std::function<void(OnboardingStep)> showOnboarding;
         std::function<void(HistoryPanelTab)> showHistory;
         std::function<void()> showChallenges;
     };
-    explicit MenuBarPanelManager(const Services& services);
+    MenuBarPanelManager(const CompanionPanelServices& services, Ways ways);
 
     void showPanel();
     void hidePanel();
@@ -38,7 +35,8 @@ private:
     void placeAgain();
     QRect place() const;
 
-    const Services m_services;
+    const CompanionPanelServices m_services;
+    const Ways m_ways;
     CompanionPanelPage m_selectedPage = CompanionPanelPage::Home;
     ContentHeight m_contentHeight{380};
     WebPanelPage m_page;

@@ -5,11 +5,16 @@
 class QColor;
 class QMargins;
 class QPoint;
+class QPointF;
 class QRect;
 class QScreen;
 class QWindow;
 
-// The first two are to be called each time before the window is shown.
+// Where a point is in pixels, and back. Points have gaps between screens that are scaled.
+QPoint pixelsOf(QPointF point, const QScreen& screen);
+QPoint pointOf(QPoint pixels, const QScreen& screen);
+
+// The next two are to be called each time before the window is shown.
 
 // Lets the window stay when the user changes to another desktop. Window managers raise a window
 // that asks for it later.
@@ -33,8 +38,7 @@ void keepAbove(const QWindow& window, std::uint32_t fullScreenWindow);
 // `wanted` is where the program has put it last, in the coordinates of its windows.
 void correctPosition(const QWindow& window, QPoint wanted);
 
-// Moves the window as if it stood on that screen, where the scale or the gap between the screens
-// would put it elsewhere.
+// Moves the window as if it stood on that screen, also where it doesn't yet.
 void moveAsOnScreen(const QWindow& window, QPoint place, const QScreen& screen);
 
 // Puts the window below another one instead of above all.

@@ -26,7 +26,7 @@ void NativeHoverTrackingView::clearHover()
 void NativeHoverTrackingView::refreshHover()
 {
     if (isDragging()) return;
-    if (m_pointer) m_pointer = mapFromGlobal(QPointF(QCursor::pos()));
+    if (m_pointer || underMouse()) m_pointer = mapFromGlobal(QPointF(QCursor::pos()));
     replayPointer();
 }
 

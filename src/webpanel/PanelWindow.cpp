@@ -19,12 +19,15 @@ void PanelWindow::setPanelGeometry(const QRect& panel)
     m_place = window.topLeft();
     m_size = window.size();
     setGeometry(window);
+    // Window managers move one that grows, so that its rim is on the screen, too. And after a drag
+    // Qt may believe that it is there already.
+    if (m_isSettled) movePanel(panel.topLeft(), *screen());
 }
 
-void PanelWindow::movePanelBeside(const QWidget& other, QPoint corner)
+void PanelWindow::movePanel(QPoint corner, const QScreen& screen)
 {
     m_place = corner - QPoint(rim().left(), rim().top());
-    if (windowHandle()) moveAsOnScreen(*windowHandle(), m_place, *other.screen());
+    if (windowHandle()) moveAsOnScreen(*windowHandle(), m_place, screen);
 }
 
 void PanelWindow::setOpacity(double opacity)

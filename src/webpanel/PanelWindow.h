@@ -13,8 +13,8 @@ public:
     // The panel as the user sees it, without the rim.
     QRect panelGeometry() const { return geometry() - rim(); }
     void setPanelGeometry(const QRect& panel);
-    // Without a change of its size, beside a window that may be on another screen already.
-    void movePanelBeside(const QWidget& other, QPoint corner);
+    // Without a change of its size, to a place beside that screen, too.
+    void movePanel(QPoint corner, const QScreen& screen);
 
     // From 0 to 1. A window that can't be seen takes no clicks.
     void setOpacity(double opacity);

@@ -42,6 +42,7 @@ QWebEngineScript bridgeScript()
     script.setSourceCode("(() => { if (location.protocol !== 'app:') return;"
         + resource(":/qtwebchannel/qwebchannel.js") + resource(":/webpanel/bridge.js")
         + resource(":/webpanel/focus.js") + resource(":/webpanel/hover.js")
+        + resource(":/webpanel/painted.js")
         + (qgetenv(flags).contains(showToReaders) ? resource(":/webpanel/news.js") : QString())
         + "})();");
     return script;

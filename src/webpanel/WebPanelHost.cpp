@@ -37,6 +37,9 @@ std::vector<QRectF> rectanglesIn(const Json& payload, const char* key)
 }
 }
 
+// A page that takes longer, or is hidden, comes back as it is.
+static constexpr std::chrono::seconds longestPainting(1);
+
 void WebPanelCompletion::succeed(const Json& value) const { m_reply(jsonText(value), {}); }
 
 void WebPanelCompletion::fail(const std::exception& error) const
@@ -57,7 +60,10 @@ WebPanelHost::WebPanelHost(WebPanelEngine& engine, const QString& surface,
     openPage({bridgeScript()});
     setFocusProxy(&webView());
     m_comeBack.setSingleShot(true);
-    m_comeBack.callOnTimeout([this] { webView().move(0, 0); });
+    m_comeBack.callOnTimeout([this] {
+        webView().move(0, 0);
+        refreshHover();
+    });
     m_dragOverlay->setParent(this);
     m_dragOverlay->raise();
     follow(*m_dragOverlay);
@@ -109,6 +115,7 @@ void WebPanelHost::sendMessageText(const QString& type, const QByteArray& jsonPa
     } else {
         m_page->runJavaScript("window.__quillfernReceive?.(" + QString::fromUtf8(message) + ");");
     }
+    if (!areContentsVisible()) askForPainted();
 }
 
 QString WebPanelHost::addressFor(const QByteArray& text)
@@ -148,18 +155,25 @@ void WebPanelHost::setPaper(const QColor& paper)
 
 void WebPanelHost::setContentsVisible(bool isVisible)
 {
-    if (isVisible) {
-        // The second frame begins when the first one is on its way here.
-        m_page->runJavaScript(
-            "delete document.documentElement.dataset.waiting;"
-            "requestAnimationFrame(() => requestAnimationFrame(() =>"
-            "  webkit.messageHandlers.quillfern.postMessage({ type: 'painted' })));");
-        m_comeBack.start(150);
-    } else {
+    if (!isVisible) {
         m_page->runJavaScript("document.documentElement.dataset.waiting = '';");
         m_comeBack.stop();
         webView().move(0, 10000); // a hidden view wouldn't draw
+        window()->repaint(); // before it gets another size
+        askForPainted();
+    } else if (!areContentsVisible() && !m_comeBack.isActive()) {
+        m_page->runJavaScript("delete document.documentElement.dataset.waiting;");
+        if (this->isVisible()) m_comeBack.start(m_isPainted ? std::chrono::seconds(0) : longestPainting);
     }
+}
+
+void WebPanelHost::askForPainted()
+{
+    m_isPainted = false;
+    m_page->runJavaScript(QString("window.__quillfernTellPainted?.(%1, %2, %3);")
+            .arg(++m_askedForPainted)
+            .arg(width())
+            .arg(height()));
 }
 
 void WebPanelHost::clearFocus() { m_page->runJavaScript("document.activeElement?.blur();"); }
@@ -183,11 +197,23 @@ void WebPanelHost::resizeEvent(QResizeEvent* event)
     NativeHoverTrackingView::resizeEvent(event);
     m_dragOverlay->setGeometry(rect());
     m_dragOverlay->updateHitRegion(); // which may go by the size
+    if (!areContentsVisible()) askForPainted();
 }
 
 void WebPanelHost::showEvent(QShowEvent*)
 {
     if (m_hasGivenUp) replacePage();
+    if (areContentsVisible()) return;
+    askForPainted();
+    setContentsVisible(true);
+}
+
+// The next time the page would first show its last picture: an earlier state, and the row that was
+// below the pointer.
+void WebPanelHost::hideEvent(QHideEvent* event)
+{
+    NativeHoverTrackingView::hideEvent(event);
+    setContentsVisible(false);
 }
 
 // All panels share the process, and a page that ends it would do so again and again.
@@ -236,7 +262,8 @@ void WebPanelHost::receive(int id, const QString& text)
             applyDragRegions(payload);
             completion.succeed();
         } else if (type == "painted") {
-            if (m_comeBack.isActive()) m_comeBack.start(0);
+            m_isPainted = payload.at("number") == m_askedForPainted;
+            if (m_isPainted && m_comeBack.isActive()) m_comeBack.start(0);
             completion.succeed();
         } else if (type == "news") {
             m_news.tell(fromJson<QString>(payload.at("words")));

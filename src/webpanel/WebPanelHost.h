@@ -43,7 +43,7 @@ public:
     const QColor& paper() const { return m_paper; }
     void setPaper(const QColor& paper);
     // Takes the page out of sight at once. It still draws, and confirms its next state by
-    // "contentReady". It comes back when it has painted.
+    // "contentReady". It comes back once it is painted in the window's size.
     void setContentsVisible(bool isVisible);
 
     // Told true when somebody wants to type into the page, and false when they have done.
@@ -62,7 +62,10 @@ public:
 private:
     void resizeEvent(QResizeEvent* event) override;
     void showEvent(QShowEvent*) override;
+    void hideEvent(QHideEvent* event) override;
     void openPage(const QList<QWebEngineScript>& scripts);
+    bool areContentsVisible() { return webView().y() == 0; }
+    void askForPainted();
     void loadAgain();
     void replacePage();
     void receive(int id, const QString& text);
@@ -79,5 +82,7 @@ private:
     std::unique_ptr<QWebEnginePage> m_page;
     std::unique_ptr<WindowDragRegionView> m_dragOverlay;
     NewsForReaders m_news{*this};
-    QTimer m_comeBack;
+    QTimer m_comeBack; // runs when the contents are wanted again
+    int m_askedForPainted = 0;
+    bool m_isPainted = false; // since it was asked last
 };

@@ -64,14 +64,15 @@ void WebPanelPage::sendNow()
     if (state == *m_lastState && !m_hasNewParts) return;
     m_lastState = state;
     m_hasNewParts = false;
-    state["version"] = ++m_version;
+    state["version"] = m_version + 1;
     if (onSending) onSending(state);
+    ++m_version;
     m_host->sendMessageText(m_stateMessage, textOf(state));
 }
 
 void WebPanelPage::hideUntilDrawn()
 {
-    m_awaitedVersion = m_version;
+    m_awaitedVersion = m_version + 1;
     m_showAtLast.schedule(std::chrono::milliseconds(350));
     m_host->setContentsVisible(false);
 }

@@ -47,8 +47,8 @@ public:
     // Not for answers to "ready".
     std::function<void(Json& state)> onSending;
 
-    // To be called by onSending. Hides what lies on the page's panel until the page has taken in
-    // the state that is being sent, 350 ms at most.
+    // To be called while a state is gathered or sent. Hides what lies on the page's panel until the
+    // page has taken in this state, 350 ms at most.
     void hideUntilDrawn();
 
     void handleWebPanelAction(

@@ -42,10 +42,21 @@ export class Desktop {
         const screen = ["-screen", "0", "1440x900x24", "-nolisten", "tcp", "-noreset"];
         const display = this.start("Xvfb", ["-displayfd", "1", ...screen]);
         process.env.DISPLAY = `:${(await display.said(/^(\d+)\n/m))[1]}`;
-        await this.start("openbox", ["--sm-disable", "--startup", "echo ready"]).said(/ready/);
-        this.start("picom", ["--backend", "xrender", "--config", "/dev/null"]);
+        await this.#startWindowManager();
         this.start("trayer", ["--edge", "top", "--align", "right", "--widthtype", "request", "--height", "24"]);
         await this.#startSound();
+    }
+
+    // Another desktop by hand: WINDOW_MANAGER=kwin_x11 COMPOSITOR=off
+    async #startWindowManager() {
+        const name = process.env.WINDOW_MANAGER ?? "openbox";
+        const compositor = process.env.COMPOSITOR ?? "on";
+        const options = { openbox: ["--sm-disable"], xfwm4: [`--compositor=${compositor}`], mutter: ["--x11"] };
+        this.start(name, options[name]);
+        await until(name, () =>
+            run("xprop", ["-root", "_NET_SUPPORTING_WM_CHECK"]).then(({ stdout }) => stdout.includes("0x")));
+        if (compositor === "on" && ["openbox", "i3"].includes(name))
+            this.start("picom", ["--backend", "xrender", "--config", "/dev/null"]);
     }
 
     // What is played to the room is heard by the microphone.

@@ -39,6 +39,8 @@ export class Pages {
 // that does, too.
 export async function placeOf(element) {
     await element.click({ trial: true, timeout: 60_000 });
+    const isOurs = element.page().url().startsWith("app:");
+    const scale = isOurs ? Number(process.env.QT_SCALE_FACTOR ?? 1) : 1;
     let last;
     return until("the window to stand still", async () => {
         const { x, y, width, height } = await element.boundingBox();
@@ -48,7 +50,7 @@ export async function placeOf(element) {
             const frame = (window.outerWidth - window.innerWidth) / 2;
             return { x: screenX + frame, y: screenY + window.outerHeight - window.innerHeight - frame };
         });
-        const place = [corner.x + x + width / 2, corner.y + y + height / 2];
+        const place = [corner.x + x + width / 2, corner.y + y + height / 2].map((each) => each * scale);
         const before = last;
         last = place.map((each) => String(Math.round(each)));
         return String(before) === String(last) && last;

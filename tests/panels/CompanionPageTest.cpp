@@ -22,17 +22,11 @@ struct CompanionPageStage : PanelStage {
     Json state() { return post(page, "ready"); }
     Json session() { return state()["session"]; }
 
-    const CompanionPageSources sources{companionPageSources()};
+    const CompanionPanelServices panel{companionPanelServices()};
     WebPanelPage page{"companion/state",
-        [this] { return companionPageState(sources, CompanionPanelPage::Home); }, appearance,
+        [this] { return companionPageState(panel, CompanionPanelPage::Home); }, appearance,
         panelClock};
-    QStringList asked;
-    const CompanionPageActions actions{page,
-        {.sources = sources,
-            .makeClient = services().makeClient,
-            .checkForUpdates = [this] { asked += "updates"; },
-            .quit = [this] { asked += "quit"; },
-            .hidePanel = [this] { asked += "hide"; }}};
+    const CompanionPageActions actions{page, panel, [this] { asked += "hide"; }};
 };
 
 class CompanionPageTest : public testing::Test, protected CompanionPageStage { };

@@ -76,13 +76,10 @@ protected:
     }
 
     QStringList shown;
-    MenuBarPanelManager manager{{.sources = companionPageSources(),
-        .makeClient = services().makeClient,
-        .checkForUpdates = [] {},
-        .quit = [] {},
-        .showOnboarding = [this](OnboardingStep step) { shown += nameOf(step); },
-        .showHistory = [this](HistoryPanelTab tab) { shown += nameOf(tab); },
-        .showChallenges = [this] { shown += "challenges"; }}};
+    MenuBarPanelManager manager{companionPanelServices(),
+        {.showOnboarding = [this](OnboardingStep step) { shown += nameOf(step); },
+            .showHistory = [this](HistoryPanelTab tab) { shown += nameOf(tab); },
+            .showChallenges = [this] { shown += "challenges"; }}};
 };
 
 }

@@ -21,11 +21,13 @@ struct PanelStage : LiveCompanionStage {
             .settings = settings,
             .clock = panelClock};
     }
-    CompanionPageSources companionPageSources()
+    CompanionPanelServices companionPanelServices()
     {
-        return {panelServices(), dockIcon, screenCapture, configuration};
+        return {panelServices(), dockIcon, screenCapture, configuration, services().makeClient,
+            [this] { asked += "updates"; }, [this] { asked += "quit"; }};
     }
 
+    QStringList asked;
     std::vector<QString> openedLinks;
     WebPanelEngine engine{
         PAGES, [this](const QUrl& url) { openedLinks.push_back(url.toString()); }};

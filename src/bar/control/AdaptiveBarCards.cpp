@@ -1,6 +1,7 @@
 #include "AdaptiveBarCards.h"
 
 #include "AdaptiveBarAnswers.h"
+#include "AdaptiveBarQuickActions.h"
 #include "AdaptiveBarSurfaces.h"
 #include "base/Localized.h"
 #include "projects/ProjectContext.h"
@@ -86,6 +87,32 @@ bool showTask(AdaptiveBarState& state, qint64 index)
     return true;
 }
 
+// Some details begin with the answer itself.
+std::optional<QString> detailBeyond(const QString& answer, const std::optional<QString>& detail)
+{
+    QString rest = detail.value_or(QString()).trimmed();
+    if (rest.startsWith(answer.trimmed())) rest = rest.sliced(answer.trimmed().size()).trimmed();
+    if (rest.isEmpty()) return std::nullopt;
+    return rest;
+}
+
+}
+
+void applyDirective(AdaptiveBarState& state, const LiveDirective& directive)
+{
+    struct Rules {
+        AdaptiveBarState& state;
+        void operator()(const GeminiQuillfernDirective& card) { applyGuideDirective(state, card); }
+        void operator()(const GeminiLiveTodoPlanDirective& plan)
+        {
+            applyTodoPlanDirective(state, plan);
+        }
+        void operator()(const GeminiLiveAdaptiveBarQuickActionsDirective& actions)
+        {
+            applyQuickActions(state, actions);
+        }
+    };
+    std::visit(Rules{state}, directive);
 }
 
 void applyGuideDirective(AdaptiveBarState& state, const GeminiQuillfernDirective& directive)
@@ -293,6 +320,8 @@ void presentScreenQuestionAnswer(
     clearPointerTargets(state);
     setCard(state, {});
     state.content.screenQuestionAnswerPreview = answer;
+    state.content.screenQuestionAnswerPreview->detailText =
+        detailBeyond(answer.answerText, answer.detailText);
     state.content.mode = Mode::RichCard;
     state.content.isMinimizedTextCollapsed = false;
     reveal(state);
@@ -305,13 +334,10 @@ void presentThoughtOutAnswer(AdaptiveBarState& state, const QString& question,
 {
     if (state.content.isRichCardPinned) return;
     clearScreenQuestionAnswerPreview(state);
-    // Some details begin with the answer itself.
-    QString rest = detail.value_or(QString()).trimmed();
-    if (rest.startsWith(answer.trimmed())) rest = rest.sliced(answer.trimmed().size()).trimmed();
     setCard(state,
         {.titleText = question,
             .bodyText = answer,
-            .answerDetailText = rest.isEmpty() ? std::nullopt : std::optional(rest),
+            .answerDetailText = detailBeyond(answer, detail),
             .source = Source::ActionCard});
     selectSurface(state, Kind::Now);
 }

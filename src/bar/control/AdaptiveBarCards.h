@@ -1,9 +1,12 @@
 #pragma once
 
 #include "AdaptiveBarState.h"
-#include "live/values/GeminiQuillfernDirective.h"
+#include "live/values/LiveDirective.h"
 
 // Rules for the card, the plan, answers and progress, and for emptying the bar.
+
+// What the model puts up, by the rule for its kind
+void applyDirective(AdaptiveBarState& state, const LiveDirective& directive);
 
 // A pinned card is never replaced or hidden by the model's guide.
 void applyGuideDirective(AdaptiveBarState& state, const GeminiQuillfernDirective& directive);

@@ -4,7 +4,8 @@
 
 #include <functional>
 
-// Moving the bar with the pointer, whichever of its windows is held. Positions are global.
+// Moving the bar with the pointer, whichever of its windows is held. Positions are pixels
+// of the whole desktop.
 //
 // A press alone is no drag, and after a cancel the rest of it does nothing.
 class AdaptiveBarDrag {

@@ -14,7 +14,8 @@ AdaptiveBarWebContentController::AdaptiveBarWebContentController(AdaptiveBarMana
     : m_manager(manager)
     , m_page(
           "adaptiveBar/state",
-          [&manager, textHeight, resize = std::move(resize)] {
+          [this, &manager, textHeight, resize = std::move(resize)] {
+              hideGreatChange();
               const AdaptiveBarState& state = manager.state();
               const AdaptiveBarPageLayout layout = pageLayout(state, textHeight);
               resize(layout.panelSize.toSize());
@@ -25,7 +26,6 @@ AdaptiveBarWebContentController::AdaptiveBarWebContentController(AdaptiveBarMana
     , m_lastLook(lookOf(manager.state()))
 {
     m_page.follow(manager.state);
-    m_page.onSending = [this](const Json&) { hideGreatChange(); };
     answerSurfaceActions();
     answerPromptActions();
     answerSessionActions();
@@ -66,8 +66,7 @@ void AdaptiveBarWebContentController::answerSurfaceActions()
     on("minimize", &Manager::minimize);
     on("closeOverlay", &Manager::closeFromSideControl);
     on("setMinimizedTextCollapsed", [this](const Json& payload) {
-        m_manager.change(
-            setMinimizedTextCollapsed, flagIn(payload, "isCollapsed").value_or(false));
+        m_manager.change(setMinimizedTextCollapsed, flagIn(payload, "isCollapsed").value_or(false));
     });
     on("selectSurface", [this](const Json& payload) {
         if (const auto tab = namedValueIn<AdaptiveBarSurfaceTab>(payload, "surface"))

@@ -1,8 +1,11 @@
 #include "AdaptiveBarWebDragOverlay.h"
 
+#include "platform/WindowHints.h"
 #include "webpanel/WebPanelWindow.h"
 
+#include <QGuiApplication>
 #include <QMouseEvent>
+#include <QScreen>
 
 void AdaptiveBarWebDragOverlay::setHandle(Handle handle)
 {
@@ -26,16 +29,24 @@ bool AdaptiveBarWebDragOverlay::takesClicks() const
     return m_handle == Handle::SmallBar || m_handle == Handle::Everything;
 }
 
+QPoint AdaptiveBarWebDragOverlay::pixelOf(const QMouseEvent& event) const
+{
+    const QPointF place = event.globalPosition();
+    const QPoint within(int(std::floor(place.x())), int(std::floor(place.y())));
+    const QScreen* below = QGuiApplication::screenAt(within);
+    return pixelsOf(place, below ? *below : *screen());
+}
+
 void AdaptiveBarWebDragOverlay::mousePressEvent(QMouseEvent* event)
 {
     if (event->button() != Qt::LeftButton) return;
-    m_drag.press(event->globalPosition().toPoint(), takesClicks() ? 4 : 1);
+    m_drag.press(pixelOf(*event), takesClicks() ? 4 : 1);
 }
 
 void AdaptiveBarWebDragOverlay::mouseMoveEvent(QMouseEvent* event)
 {
     const bool wasMoving = m_drag.isMoving();
-    m_drag.move(event->globalPosition().toPoint());
+    m_drag.move(pixelOf(*event));
     // The window has no focus, and wouldn't get Escape otherwise.
     if (!wasMoving && m_drag.isMoving()) grabKeyboard();
 }

@@ -20,6 +20,7 @@ public:
 private:
     QRegion hitRegion() const override;
     bool takesClicks() const;
+    QPoint pixelOf(const QMouseEvent& event) const;
     void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;

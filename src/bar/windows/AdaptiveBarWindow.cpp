@@ -2,6 +2,7 @@
 
 #include "AdaptiveBarDisplays.h"
 #include "bar/control/AdaptiveBarAnswers.h"
+#include "platform/WindowHints.h"
 
 #include <QGuiApplication>
 #include <QScreen>
@@ -226,7 +227,8 @@ void AdaptiveBarWindow::letGo()
 void AdaptiveBarWindow::arrange(const AdaptiveBarFrames& frames)
 {
     m_frames = frames;
-    m_strip.setPanelGeometry(frames.strip);
+    // A strip that is about to hide stays where it is.
+    if (m_shape.strip == Strip::Shown) m_strip.setPanelGeometry(frames.strip);
     m_sideControls.setPanelGeometry(frames.sideControls);
     // Takes the small bar's place before the card leaves it.
     if (m_card.isVisible() && m_shape.strip == Strip::Shown) showStrip();
@@ -259,17 +261,30 @@ void AdaptiveBarWindow::beginDrag()
 {
     m_glide.stop();
     m_letGo.cancel();
-    m_draggedFrom = m_frames.card.topLeft();
+    m_draggedFrom = pixelsOf(m_frames.card.topLeft(), *m_card.screen());
     m_manager.change([](AdaptiveBarState& state) { state.content.isDragging = true; });
     showSnapGuide();
 }
 
+static const QScreen& screenWith(QPoint pixel, const QScreen& otherwise)
+{
+    for (const QScreen* screen : QGuiApplication::screens()) {
+        const QRect area = screen->geometry();
+        if (QRect(area.topLeft(), area.size() * screen->devicePixelRatio()).contains(pixel))
+            return *screen;
+    }
+    return otherwise;
+}
+
 void AdaptiveBarWindow::drag(QPoint offset)
 {
-    m_frames = movedTo(m_frames, m_draggedFrom + offset);
-    m_card.setPanelGeometry(m_frames.card);
-    m_strip.movePanelBeside(m_card, m_frames.strip.topLeft());
-    m_sideControls.movePanelBeside(m_card, m_frames.sideControls.topLeft());
+    const QPoint corner = m_draggedFrom + offset;
+    const QSize size = m_frames.card.size() * m_card.devicePixelRatio();
+    const QScreen& screen = screenWith(QRect(corner, size).center(), *m_card.screen());
+    m_frames = movedTo(m_frames, pointOf(corner, screen));
+    m_card.movePanel(m_frames.card.topLeft(), screen);
+    m_strip.movePanel(m_frames.strip.topLeft(), screen);
+    m_sideControls.movePanel(m_frames.sideControls.topLeft(), screen);
     showSnapGuide();
 }
 

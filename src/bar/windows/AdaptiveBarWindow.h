@@ -73,7 +73,7 @@ private:
     AdaptiveBarFrames m_frames;
 
     AdaptiveBarDrag m_drag;
-    QPoint m_draggedFrom; // the card's corner
+    QPoint m_draggedFrom; // the card's corner, in pixels
     QVariantAnimation m_glide;
     AdaptiveBarFrames m_glidesFrom;
     AdaptiveBarFrames m_glidesTo;

@@ -1,5 +1,6 @@
 #include "ToolResults.h"
 
+#include "base/Localized.h"
 #include "base/Text.h"
 
 namespace {
@@ -53,5 +54,5 @@ QString webCheckedAnswerText(const QString& answer, int sourceCount)
             "i found on", "after checking", "after searching", "having checked", "having searched",
             "according to", "the sources", "based on my research", "based on the sources",
             "based on current"});
-    return sourceCount < 1 || saysSo ? answer : "I checked the web. " + answer;
+    return sourceCount < 1 || saysSo ? answer : localized("I checked the web. ") + answer;
 }

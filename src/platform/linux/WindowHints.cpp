@@ -9,6 +9,18 @@
 
 #include <xcb/xfixes.h>
 
+QPoint pixelsOf(QPointF point, const QScreen& screen)
+{
+    const QPointF origin = screen.geometry().topLeft();
+    return ((point - origin) * screen.devicePixelRatio() + origin).toPoint();
+}
+
+QPoint pointOf(QPoint pixels, const QScreen& screen)
+{
+    const QPointF origin = screen.geometry().topLeft();
+    return ((pixels - origin) / screen.devicePixelRatio() + origin).toPoint();
+}
+
 void showOnAllDesktops(const QWindow& window)
 {
     xcb_connection_t* connection = displayConnection();
@@ -69,8 +81,7 @@ void moveAsOnScreen(const QWindow& window, QPoint wanted, const QScreen& screen)
     xcb_connection_t* connection = displayConnection();
     if (!connection) return;
     // The answer is the position, also where nothing changes. Qt would not even ask.
-    const QPoint origin = screen.geometry().topLeft();
-    const QPoint place = (wanted - origin) * screen.devicePixelRatio() + origin;
+    const QPoint place = pixelsOf(wanted, screen);
     const uint32_t values[] = {uint32_t(place.x()), uint32_t(place.y())};
     xcb_configure_window(connection, xcb_window_t(window.winId()),
         XCB_CONFIG_WINDOW_X | XCB_CONFIG_WINDOW_Y, values);

@@ -325,6 +325,10 @@ TEST_F(AdaptiveBarWindowTest, ItsWindowsStayTogetherOnTheWayToAnotherScreen)
         EXPECT_TRUE(isNear(placeOf(*sideControls), placeOf(card()) + apart));
     }
     input({"mouseup", "1"});
+    EXPECT_TRUE(waitUntil([&] {
+        return QRect(640, 0, 640, 800).contains(QRect(placeOf(card()), placeOf(*sideControls)))
+            && isNear(placeOf(*sideControls), placeOf(card()) + apart);
+    }));
     xrandr({"--delmonitor", "right"});
     xrandr({"--delmonitor", "left"});
 }

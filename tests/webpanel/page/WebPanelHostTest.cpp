@@ -103,6 +103,36 @@ TEST_F(WebPanelHostTest, AnswersEveryMessage)
     EXPECT_EQ(outcomeOf("{type: 'dragRegions'}"), "{}"); // needs no controller
 }
 
+TEST_F(WebPanelHostTest, ComesIntoSightOncePaintedInItsNewSizeAndState)
+{
+    evaluate(host, R"(
+        const sheet = document.createElement('div');
+        sheet.style.cssText = 'position: fixed; inset: 0; transition: background 5s';
+        document.body.append(sheet);
+        let red = 0;
+        const paint = () => sheet.style.background = `rgb(${red}, ${innerWidth % 256}, 0)`;
+        addEventListener('resize', paint);
+        __quillfern.receive = (message) => { red = message.payload.red; paint(); }; 0)");
+    const auto comesBackWith = [this](int red) {
+        EXPECT_TRUE(waitUntil([this] { return host.webView().y() == 0; }));
+        const QPoint corner(host.width() - 1, host.height() - 1);
+        const QImage last = host.webView().grab(QRect(corner, corner)).toImage();
+        EXPECT_EQ(last.pixelColor(0, 0).name(), QColor(red, host.width() % 256, 0).name());
+    };
+    for (int red = 1; red <= 20; ++red) {
+        host.setContentsVisible(false);
+        host.resize(300 + red * 10, red % 2 ? 600 : 80);
+        host.sendMessage("paint", {{"red", red}});
+        host.setContentsVisible(true);
+        comesBackWith(red);
+    }
+    host.hide();
+    host.sendMessage("paint", {{"red", 200}});
+    host.show();
+    EXPECT_NE(host.webView().y(), 0);
+    comesBackWith(200);
+}
+
 TEST_F(WebPanelHostTest, IsSilentOnceTornDown)
 {
     struct SlowController : WebPanelActionHandler {
