@@ -122,12 +122,11 @@ Task<> RecordDelivery::sendToProject(
     const QUuid projectID(record.key);
     // What was loaded holds until something else has changed there.
     auto stored = std::exchange(account.projectsForLateRecords, nullptr);
-    if (!record.isLate) stored = nullptr;
-    std::optional<QByteArray> body = record.body;
-    if (record.isLate) {
-        if (!stored) stored = co_await loadProjects(account, stop);
-        if (stored) body = bodyForNow(record, *stored);
-    }
+    if (!record.isLate)
+        stored = nullptr;
+    else if (!stored)
+        stored = co_await loadProjects(account, stop);
+    auto body = stored ? bodyForNow(record, *stored) : std::optional(record.body);
     if (body) {
         record.body = std::move(*body);
         if (record.route == projectMessagesAppend.path)

@@ -33,14 +33,16 @@ public:
             &RandomWork::deleteQuestion, &RandomWork::learn, &RandomWork::learn,
             &RandomWork::goOnWithChallenge, &RandomWork::goOnWithChallenge,
             &RandomWork::clearHistory, &RandomWork::clearEverything, &RandomWork::changeNetwork,
-            &RandomWork::changeNetwork, &RandomWork::holdReplies, &RandomWork::holdReplies,
-            &RandomWork::wait, &RandomWork::wait, &RandomWork::wait, &RandomWork::wait,
-            &RandomWork::openSession, &RandomWork::changeUser, &RandomWork::restart};
+            &RandomWork::changeNetwork, &RandomWork::refuseRoute, &RandomWork::refuseRoute,
+            &RandomWork::holdReplies, &RandomWork::holdReplies, &RandomWork::wait,
+            &RandomWork::wait, &RandomWork::wait, &RandomWork::wait, &RandomWork::openSession,
+            &RandomWork::changeUser, &RandomWork::restart};
         (this->*steps[below(std::size(steps))])();
     }
 
     void calmDown()
     {
+        m_gate.refusedRoutes.clear();
         m_gate.network = ServiceGate::Network::Up;
         m_gate.release();
         ASSERT_TRUE(waitUntil([this] {
@@ -162,6 +164,16 @@ private:
         using enum ServiceGate::Network;
         static constexpr ServiceGate::Network states[] = {Up, Up, Down, LosesReplies};
         m_gate.network = states[below(4)];
+    }
+    // The service has trouble with one thing, and takes the others.
+    void refuseRoute()
+    {
+        static const QString routes[] = {"projects/create", "projects/list", "projects/delete",
+            "project-messages/append", "session-history/sync", "session-history/list",
+            "session-history/delete", "screen-question-history/sync", "working-context/sync",
+            "user-profile/load", "challenge/sync"};
+        m_gate.refusedRoutes.clear();
+        if (below(3)) m_gate.refusedRoutes[routes[below(std::size(routes))]] = 500;
     }
     void holdReplies()
     {

@@ -183,10 +183,12 @@ TEST_F(KilledProgramTest, NothingSaidIsLostOrStoredTwice)
         ASSERT_NO_FATAL_FAILURE(start());
         const auto isComplete = [&] {
             const Kept now = kept();
-            return !now.openRuns && !now.emptyProjects && std::ranges::all_of(m_lines, [&](const auto& line) {
-                return mayBeMissing.contains(line.first)
-                    || (now.inHistory.contains(line.first) && now.inProjects.contains(line.first));
-            });
+            return !now.openRuns && !now.emptyProjects
+                && std::ranges::all_of(m_lines, [&](const auto& line) {
+                       return mayBeMissing.contains(line.first)
+                           || (now.inHistory.contains(line.first)
+                               && now.inProjects.contains(line.first));
+                   });
         };
         waitUntil(isComplete);
         wait(1s); // for what should not come
