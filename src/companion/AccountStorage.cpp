@@ -1,5 +1,6 @@
 #include "AccountStorage.h"
 
+#include "LateRecords.h"
 #include "base/Failure.h"
 
 AccountStorage::AccountStorage(QString userID, Services services, UnsentRecords& disk, Send send)
@@ -69,5 +70,21 @@ Task<> AccountStorage::loadProjectMessages(
     };
     auto reply =
         co_await loadBehindChanges<ProjectMessagesResponse>(StorageKind::Projects, ask, stop);
-    store.replaceMessages(unloadedSessions.take(sessionID, std::move(reply.messages)), sessionID);
+    store.replaceMessages(allMessages(sessionID, std::move(reply.messages)), sessionID);
+}
+
+UnloadedSessions::Messages AccountStorage::allMessages(
+    QUuid sessionID, UnloadedSessions::Messages stored)
+{
+    auto all = unloadedSessions.take(sessionID, std::move(stored));
+    for (const UnsentRecord& record : queue.records()) {
+        if (record.route != StorageRoutes::projectMessagesAppend.path) continue;
+        auto body = bodyOf(record, StorageRoutes::projectMessagesAppend);
+        if (body.sessionID != sessionID) continue;
+        unloadedSessions.renumber(body.messages);
+        for (auto& message : body.messages)
+            if (!std::ranges::count(all, message.id, &QuillfernProjectMessage::id))
+                all.push_back(std::move(message));
+    }
+    return all;
 }

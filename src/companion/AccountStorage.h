@@ -104,6 +104,9 @@ public:
         }
     }
 
+    // All messages of a session: those that are stored, and behind them those that wait.
+    UnloadedSessions::Messages allMessages(QUuid sessionID, UnloadedSessions::Messages stored);
+
     Task<std::vector<ChallengeRecord>> loadChallengeRecords(std::stop_token stop);
     // Puts them into the store.
     Task<> loadProjectMessages(QUuid sessionID, QuillfernProjectStore& store, std::stop_token stop);

@@ -19,12 +19,18 @@ namespace {
 
 void awaitNumbers(UnloadedSessions& sessions, const UnsentRecord& record)
 {
+    const auto body = bodyOf(record, projectMessagesAppend);
+    sessions.add({{.id = body.sessionID}});
+    sessions.addMessages(body.sessionID, body.messages);
+}
+
+bool isReadable(const UnsentRecord& record)
+{
     try {
-        const auto body = bodyOf(record, projectMessagesAppend);
-        sessions.add({{.id = body.sessionID}});
-        sessions.addMessages(body.sessionID, body.messages);
+        if (record.route == projectMessagesAppend.path) bodyOf(record, projectMessagesAppend);
+        return recordRoute(record.route);
     } catch (const JsonError&) {
-        // Whoever sends it tells.
+        return false;
     }
 }
 
@@ -49,7 +55,7 @@ Task<> RecordDelivery::restore(
     for (const auto& end : formerEnds) co_await end.result(stop);
     auto records = co_await m_unsent.load(account.userID, stop);
     std::erase_if(records, [&](const UnsentRecord& record) {
-        return account.newRecordIDs.contains(record.id) || !recordRoute(record.route);
+        return account.newRecordIDs.contains(record.id) || !isReadable(record);
     });
     for (UnsentRecord& record : records) {
         record.kind = recordRoute(record.route)->kind;
@@ -158,7 +164,7 @@ Task<> RecordDelivery::sendMessages(
     auto& unloaded = account.unloadedSessions;
     if (unloaded.contains(body.sessionID)) {
         auto reply = co_await account.post(projectMessagesList, {body.sessionID}, stop);
-        auto all = unloaded.take(body.sessionID, std::move(reply.messages));
+        auto all = account.allMessages(body.sessionID, std::move(reply.messages));
         if (account.isCurrent()) m_memory.projects.replaceMessages(std::move(all), body.sessionID);
     }
     unloaded.renumber(body.messages);

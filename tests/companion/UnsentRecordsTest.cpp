@@ -241,6 +241,26 @@ TEST_F(UnsentRecordsTest, ARefusedRecordGoesLaterAndHoldsUpNothing)
     EXPECT_EQ(countOf(all, "session history"), 2);
 }
 
+// The list that comes from the server doesn't have it yet.
+TEST_F(UnsentRecordsTest, ARefusedMessageStaysInItsSession)
+{
+    gate.refusedRoutes["project-messages/append"] = 500;
+    {
+        const auto computer = start();
+        ASSERT_TRUE(computer->waitUntilLoaded());
+        work(*computer, "Ada");
+        computer->finish();
+    }
+    const auto computer = start();
+    ASSERT_TRUE(computer->waitUntilLoaded());
+    for (int time = 0; time < 2; ++time) {
+        computer->loadAllMessages();
+        EXPECT_EQ(countOf(shownBy(*computer), "messages"), 1);
+        computer->storage.start(); // loads all again
+        ASSERT_TRUE(computer->waitUntilLoaded());
+    }
+}
+
 TEST_F(UnsentRecordsTest, ATokenThatHasRunOutLosesNothing)
 {
     const auto computer = loadedProgram();
