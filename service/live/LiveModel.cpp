@@ -29,10 +29,13 @@ QStringList stepsFor(const QString& subject)
     return labels;
 }
 
-// The steps that a numbered list names, without their commands and explanations.
-QStringList stepsIn(const QString& text)
+// In a guide's instructions a command may follow the step, in a plan its explanation.
+const QRegularExpression guideStep("^\\d+\\. ([^:.]+?)(?: - |[:.]|$)");
+const QRegularExpression planStep("^\\d+\\. (.+?)(?: - |$)");
+
+// The steps that a numbered list names.
+QStringList stepsIn(const QString& text, const QRegularExpression& step)
 {
-    static const QRegularExpression step("^\\d+\\. ([^:.]+?)(?: - |[:.]|$)");
     QStringList labels;
     for (const QString& line : text.split('\n'))
         if (const auto match = step.match(line); match.hasMatch() && labels.size() < 9)
@@ -179,7 +182,7 @@ const std::vector<LiveModel::MessageRule> LiveModel::messageRules = {
     {"^\\[quillfern guide start request\\]",
         [](LiveModel& model, const QString& text) {
             const QString name = lineAfter("Name: ", text);
-            const QStringList steps = stepsIn(model.m_instructions);
+            const QStringList steps = stepsIn(model.m_instructions, guideStep);
             if (model.m_plan.tasks.empty())
                 model.m_plan = planOf(name, steps.size() < 2 ? stepsFor(name) : steps);
             LiveTurn turn = model.showPlan("Let us begin. " + model.speakOfNextStep().speech);
@@ -207,7 +210,7 @@ const std::vector<LiveModel::MessageRule> LiveModel::messageRules = {
     {"^\\[quillfern delegated [\\w ]+ result\\]",
         [](LiveModel& model, const QString& text) -> LiveTurn {
             if (const QString title = lineAfter("\nPlan: ", text); !title.isEmpty())
-                model.m_plan = planOf(title, stepsIn(text));
+                model.m_plan = planOf(title, stepsIn(text, planStep));
             return {.speech = text.section("Speakable answer: ", 1).section("\nSay only", 0, 0)};
         }},
     {"^\\[quillfern delegated [\\w ]+ status\\]",

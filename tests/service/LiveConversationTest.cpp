@@ -149,9 +149,9 @@ TEST_F(LiveConversationTest, TextsReachEveryTool)
          "Say only that.",
             "", "Use one table."},
         {"[quillfern delegated deep thinking result]\nSpeakable answer: It is there.\nSay only "
-         "that.\n\nPlan: Pie\n\n1. Make dough - An hour before\n2. Bake it",
+         "that.\n\nPlan: Pie\n\n1. Make dough - An hour before\n2. Bake it: 1.5 hours",
             "", "It is there."},
-        {"done", "plan", "Next: Bake it."}};
+        {"done", "plan", "Next: Bake it: 1.5 hours."}};
     for (const auto provider :
         {QuillfernLiveProvider::Gemini, QuillfernLiveProvider::OpenAIRealtime}) {
         connect(provider, Mode::ClientManaged);
