@@ -59,6 +59,8 @@ export async function talk(desktop, quillfern) {
     await desktop.say("What can you do?");
     await bar.getByText("What can you do", { exact: true }).waitFor();
     await bar.getByText("I can make a plan").waitFor();
+    await desktop.interrupt("What's next?");
+    await bar.getByText("What's next", { exact: true }).waitFor();
 }
 
 // Nothing is typed. The mouse only turns pages.
