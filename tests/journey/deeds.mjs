@@ -6,12 +6,12 @@ import { choose, Pages, press, type } from "./Pages.mjs";
 
 // What people do with Quillfern, each from a window that is open to what they wait for.
 
-export async function goThroughOnboarding(quillfern, browserPort) {
+export async function goThroughOnboarding(quillfern, browserPort, email = "ada@quillfern.example") {
     const onboarding = await quillfern.page("onboarding");
     const press = (name) => choose(onboarding.getByRole("button", { name }));
     const reach = (name) => onboarding.getByRole("heading", { name }).waitFor();
     await press("Sign in with Google");
-    await signIn(browserPort, "ada@quillfern.example");
+    await signIn(browserPort, email);
 
     await reach("How you work together");
     await press("Continue");
@@ -160,6 +160,14 @@ export async function startChallengeOnWebsite(quillfern, browserPort) {
     const bar = await quillfern.page("adaptive-bar");
     await type(bar.getByRole("textbox"), "What comes first?");
     await press("Return");
+}
+
+export async function chooseProvider(quillfern, title) {
+    const panel = await quillfern.openFromTray();
+    await choose(panel.getByRole("button", { name: "Settings" }));
+    await choose(panel.getByRole("radio", { name: title }));
+    await press("Escape");
+    await panel.getByRole("heading", { name: "Quillfern" }).waitFor();
 }
 
 export async function darken(quillfern) {
