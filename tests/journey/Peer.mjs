@@ -10,7 +10,7 @@ export class Peer {
     #answers;
     #server = createServer((request, reply) => this.#reply(request, reply));
 
-    // `answers` has a function for a member of the answer's schema, or for "search".
+    // `answers` has one for a member of each schema, and for "search".
     static async open(desktop, answers) {
         const peer = new Peer();
         peer.#answers = answers;
