@@ -137,6 +137,7 @@ TEST_F(LiveConversationTest, TextsReachEveryTool)
         {"split the plan into smaller steps", "think: plan", "changing"},
         {"show me a guide for a blog", "guide", "blog"}, {"what's on my screen?", "screen", "look"},
         {"show me the steps for a video", "plan", "message"}, {"done", "plan", "script"},
+        {"I don't understand this step", "guide", "script"}, {"Please stop talking.", "", "right"},
         {"show me some chips", "3 chips", "these"},
         {"compare two databases", "think: compare", "check"},
         {"start a challenge to learn Spanish", "challenge", "thirty days"},
