@@ -1,9 +1,11 @@
 #include "SpeechOverVoice.h"
 
 #include <speex/speex_echo.h>
+#include <speex/speex_preprocess.h>
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 #include <vector>
 
 using namespace std::chrono_literals;
@@ -15,14 +17,17 @@ constexpr int learningPieces = 100;
 constexpr int echoPieces = 20;
 constexpr int noisePieces = 100;
 constexpr int clippedPieces = 4;
-constexpr int silentPieces = 200;
+constexpr int silentPieces = 500; // so that nobody is heard in two ways within a sentence
 
 constexpr auto earlier = 20ms; // than the latency told, to be sure
 constexpr auto longestEcho = 200ms;
 constexpr float clippedLevel = 0.97f;
 constexpr float audible = 0.02f;
 constexpr float quietestSpeech = 0.012f;
-constexpr float surely = 3.5f; // times as loud as what else it may be
+constexpr float surely = 3; // times as loud as what else it may be
+constexpr float leastLeftOfVoice = 0.036f; // a new sound after a pause leaves more than the others
+constexpr float lowest = 300; // Hz
+constexpr float weightWithoutLow = 1.7f; // makes up for what a person's voice loses below
 
 float rootMeanSquare(std::span<const float> samples)
 {
@@ -51,9 +56,16 @@ SpeechOverVoice::SpeechOverVoice(int playedRate)
     : m_rate(playedRate)
     , m_echo(speex_echo_state_init(playedRate / 100, int(playedRate * longestEcho / 1s)),
           speex_echo_state_destroy)
+    , m_suppressor(
+          speex_preprocess_state_init(playedRate / 100, playedRate), speex_preprocess_state_destroy)
+    , m_silentPieces(silentPieces)
 {
     int rate = playedRate;
     speex_echo_ctl(m_echo.get(), SPEEX_ECHO_SET_SAMPLING_RATE, &rate);
+    speex_preprocess_ctl(m_suppressor.get(), SPEEX_PREPROCESS_SET_ECHO_STATE, m_echo.get());
+    int noiseSuppression = -10; // decibels
+    speex_preprocess_ctl(
+        m_suppressor.get(), SPEEX_PREPROCESS_SET_NOISE_SUPPRESS, &noiseSuppression);
 }
 
 SpeechOverVoice::~SpeechOverVoice() = default;
@@ -63,6 +75,7 @@ float SpeechOverVoice::loudness(std::span<const float> played, std::span<const f
 {
     const bool isSilent = std::ranges::all_of(played, [](float sample) { return sample == 0; });
     m_silentPieces = isSilent ? m_silentPieces + 1 : 0;
+    m_sound.clear();
     if (m_silentPieces > silentPieces) return 0; // it costs a twentieth of a processor
 
     delay(played, deviceLatency);
@@ -78,9 +91,9 @@ float SpeechOverVoice::loudness(std::span<const float> played, std::span<const f
     std::vector<spx_int16_t> left(count);
     speex_echo_cancellation(
         m_echo.get(), toInt16(heard).data(), toInt16(voice).data(), left.data());
-    float sum = 0;
-    for (const spx_int16_t sample : left) sum += float(sample) * float(sample);
-    const float leftLoudness = std::sqrt(sum / float(count)) / 32768;
+    speex_preprocess_run(m_suppressor.get(), left.data());
+    for (const spx_int16_t sample : left) m_sound.push_back(float(sample) / 32768);
+    const float leftLoudness = loudnessOf(m_sound);
 
     keep(m_recentPlayed, rootMeanSquare(voice), echoPieces);
     keep(m_recentLeft, leftLoudness, noisePieces);
@@ -96,14 +109,31 @@ float SpeechOverVoice::loudness(std::span<const float> played, std::span<const f
         * std::max({quietestSpeech / surely, noise, isVoice ? m_leftOfVoice * voiceLoudness : 0});
     if (isVoice) {
         const float part = std::min(leftLoudness / voiceLoudness, surely * m_leftOfVoice);
-        m_leftOfVoice += (part > m_leftOfVoice ? 0.02f : 0.01f) * (part - m_leftOfVoice);
-        m_leftOfVoice = std::max(m_leftOfVoice, 0.003f);
+        // At first it sinks fast, for much is learnt of the room.
+        const float decay = std::max(0.01f, 1 / float(++m_comparedPieces));
+        m_leftOfVoice += (part > m_leftOfVoice ? 0.02f : decay) * (part - m_leftOfVoice);
+        m_leftOfVoice = std::max(m_leftOfVoice, leastLeftOfVoice);
     }
     // Nothing can be foretold of an echo that is cut off.
     const auto isClipped = [](float sample) { return std::abs(sample) > clippedLevel; };
     if (std::ranges::any_of(captured, isClipped)) m_piecesSinceClipped = clippedPieces;
     const bool isUnsure = m_piecesSinceClipped > 0 && m_piecesSinceClipped-- > 0;
     return leftLoudness > limit && !(isUnsure && leftLoudness < voiceLoudness) ? leftLoudness : 0;
+}
+
+// The voice's plosives leave low sounds that can't be foretold, so these don't count.
+float SpeechOverVoice::loudnessOf(std::span<const float> left)
+{
+    const float part = 1 - std::exp(-2 * std::numbers::pi_v<float> * lowest / float(m_rate));
+    float sum = 0;
+    for (float sample : left) {
+        for (float& low : m_low) {
+            low += part * (sample - low);
+            sample -= low;
+        }
+        sum += sample * sample;
+    }
+    return weightWithoutLow * std::sqrt(sum / float(left.size()));
 }
 
 // The latency is told a little different each time, which would spoil what was learnt.

@@ -60,7 +60,7 @@ TEST(BargeInDetector, HearsAShortWordOverTheVoiceButNeverTheVoice)
             int heard = 0;
             for (int attempt = 0; attempt < 10; ++attempt)
                 heard += isInterrupted(answer, loudness, 60, words, 1.5 + 1.13 * attempt);
-            EXPECT_GE(heard, loudness < 1 ? 9 : 7) << text << loudness;
+            EXPECT_GE(heard, 9) << text << loudness;
         }
     }
 }
