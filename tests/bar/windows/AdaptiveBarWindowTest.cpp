@@ -174,6 +174,36 @@ TEST_F(AdaptiveBarWindowTest, TheFoldedBarOpensByAClickAndMovesByADrag)
     EXPECT_TRUE(waitUntil([] { return card().panelGeometry().width() == 300; }));
 }
 
+TEST_F(AdaptiveBarWindowTest, TheSmallBarMovesByItsWordsAndItsMenuClosesLikeAnyOther)
+{
+    const QString start = "document.querySelector('.button.grow')";
+    const QString more = "document.querySelector('[aria-haspopup=menu]')";
+    ASSERT_TRUE(waitForPage(card().host(), more));
+    const QPoint held = card().pos() + pointOf(card().host(), start);
+    movePointer(held);
+    input({"mousedown", "1"});
+    movePointer(held + QPoint(0, 40));
+    const int bottom = screens.front().visibleFrame.toRect().bottom();
+    movePointer({held.x(), bottom - 30});
+    input({"mouseup", "1"});
+    ASSERT_TRUE(waitUntil([&] { return card().panelGeometry().bottom() == bottom - 8; }));
+    EXPECT_FALSE(session->state().isActive());
+
+    const auto placeOfMore = [&] { return card().pos() + pointOf(card().host(), more); };
+    const QPoint clicked = placeOfMore();
+    for (const bool isByKey : {true, false}) {
+        clickAt(clicked);
+        ASSERT_TRUE(waitForPage(card().host(), "document.querySelector('[role=menu]')"));
+        EXPECT_TRUE(waitUntil([&] { return placeOfMore() == clicked; }));
+        EXPECT_TRUE(waitUntil([] { return card().isActiveWindow(); }));
+        isByKey ? input({"key", "Escape"}) : clickAt({20, 700});
+        EXPECT_TRUE(waitForPage(card().host(), "!document.querySelector('[role=menu]')"));
+        EXPECT_TRUE(waitUntil([] { return !card().isActiveWindow(); }));
+    }
+    input({"type", "one\n"});
+    EXPECT_TRUE(waitUntil([this] { return textBelow() == "one\n"; }));
+}
+
 TEST_F(AdaptiveBarWindowTest, OpensBelowAPanelThatLiesOverIt)
 {
     QWidget panel(nullptr, Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint);
