@@ -149,6 +149,14 @@ TEST_F(AdaptiveBarWindowTest, FollowsThePointerSnapsAndKeepsItsPlace)
     restoreSavedBarPosition(next, settings, screens);
     EXPECT_EQ(next.normalizedPosition, shown().position.normalizedPosition);
     EXPECT_TRUE(shown().hasUserPlacedPanel);
+
+    // Moved while nobody sees it, it appears at its new place.
+    bar.change(hideAndReset);
+    bar.updatePositionFromWindowFrame(anchorPlaces(screen)[0], screens.front());
+    bar.change(reveal);
+    ASSERT_TRUE(waitUntil([] { return card().isVisible(); }));
+    EXPECT_TRUE(waitForColor({12, 30}, "#f1f0e9"));
+    EXPECT_TRUE(waitForColor(screen.bottomRight() - QPoint(50, 14), "steelblue"));
 }
 
 TEST_F(AdaptiveBarWindowTest, TheFoldedBarOpensByAClickAndMovesByADrag)
@@ -220,23 +228,17 @@ TEST_F(AdaptiveBarWindowTest, OpensBelowAPanelThatLiesOverIt)
 
 TEST_F(AdaptiveBarWindowTest, MovesToAnotherScreenWhenItsOwnGoes)
 {
-    const auto xrandr = [](const QStringList& arguments) {
-        EXPECT_EQ(QProcess::execute("xrandr", arguments), 0);
-    };
-    xrandr({"--setmonitor", "left", "640/169x800/211+0+0", "screen"});
-    xrandr({"--setmonitor", "right", "640/169x800/211+640+0", "none"});
-    ASSERT_TRUE(waitUntil([] { return QGuiApplication::screens().size() == 2; }));
+    TwoScreens desktop;
     startSession();
     const auto numbered = connectedBarScreens();
     bar.updatePositionFromWindowFrame({960, 400}, numbered.back());
     EXPECT_TRUE(waitUntil([] { return card().panelGeometry().left() >= 640; }));
 
-    xrandr({"--delmonitor", "right"});
+    desktop.unplugRight();
     EXPECT_TRUE(waitUntil([] {
         return QRect(0, 0, 640, 800).contains(card().panelGeometry())
             && QRect(0, 0, 640, 800).contains(strip().panelGeometry());
     }));
-    xrandr({"--delmonitor", "left"});
 }
 
 TEST_F(AdaptiveBarWindowTest, APanelIsPaintedAtEachMomentBetweenCardAndSmallBar)
@@ -316,12 +318,7 @@ TEST_F(AdaptiveBarWindowTest, CanBeSeenAndLeavesTheKeyboardOnEveryDesktop)
 
 TEST_F(AdaptiveBarWindowTest, ItsWindowsStayTogetherOnTheWayToAnotherScreen)
 {
-    const auto xrandr = [](const QStringList& arguments) {
-        EXPECT_EQ(QProcess::execute("xrandr", arguments), 0);
-    };
-    xrandr({"--setmonitor", "left", "640/169x800/211+0+0", "screen"});
-    xrandr({"--setmonitor", "right", "640/169x800/211+640+0", "none"});
-    ASSERT_TRUE(waitUntil([] { return QGuiApplication::screens().size() == 2; }));
+    const TwoScreens desktop;
     // In pixels, as everybody sees them
     const auto placeOf = [](const QWidget& window) {
         QProcess xdotool;
@@ -359,6 +356,4 @@ TEST_F(AdaptiveBarWindowTest, ItsWindowsStayTogetherOnTheWayToAnotherScreen)
         return QRect(640, 0, 640, 800).contains(QRect(placeOf(card()), placeOf(*sideControls)))
             && isNear(placeOf(*sideControls), placeOf(card()) + apart);
     }));
-    xrandr({"--delmonitor", "right"});
-    xrandr({"--delmonitor", "left"});
 }
