@@ -162,7 +162,6 @@ Task<> LiveSessionManager::startMicrophone(std::stop_token stop)
         co_await m_inputs.microphone.start(setup, m_conversation, stop);
     } catch (const std::exception& error) {
         qWarning("⚠️ %s", GeminiLiveMicrophoneStreamerError::failedToStart(error).what());
-        m_inputs.microphone.stop();
         m_state.hasMicrophone.set(false); // one can type
     }
 }
