@@ -301,9 +301,7 @@ TEST_F(AdaptiveBarWindowTest, CanBeSeenAndLeavesTheKeyboardOnEveryDesktop)
 
     for (const char* change : {"full screen", "window"}) {
         input({"key", "alt+Return"}); // is the editor's own for this
-        // i3 puts nothing above a full-screen window that hasn't been its transient from the start.
-        if (qEnvironmentVariable("TEST_WINDOW_MANAGER") != "i3")
-            EXPECT_TRUE(allCanBeSeen()) << change;
+        EXPECT_TRUE(allCanBeSeen()) << change;
         EXPECT_TRUE(goesBelow(change));
     }
 
