@@ -222,6 +222,7 @@ void CompanionProjects::goOnIn(const Selection& selection)
     if (!m_services.memory.atWork.isInSession()) return; // it is selected
     m_services.memory.atWork.beginSession(selection);
     m_recorder.goOnInProjectAtWork();
+    m_services.bar.change(leaveFormerProject);
 }
 
 // Items

@@ -48,7 +48,9 @@ void PanelWindow::setHasRim(bool hasRim)
 void PanelWindow::setFullScreenWindow(std::uint32_t window)
 {
     m_fullScreenWindow = window;
-    if (m_isSettled) keepAbove(*windowHandle(), window);
+    if (!m_isSettled) return;
+    keepAbove(*windowHandle(), window);
+    correctPosition(*windowHandle(), m_place); // i3 looks at what is above only when it moves it
 }
 
 QMargins PanelWindow::rim() const
@@ -68,8 +70,8 @@ void PanelWindow::showEvent(QShowEvent*)
 bool PanelWindow::settle()
 {
     if (std::exchange(m_isSettled, true)) return false;
-    correctPosition(*windowHandle(), m_place);
     if (m_fullScreenWindow) keepAbove(*windowHandle(), m_fullScreenWindow);
+    correctPosition(*windowHandle(), m_place);
     updateClickArea();
     return true;
 }

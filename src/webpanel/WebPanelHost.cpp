@@ -163,7 +163,8 @@ void WebPanelHost::setContentsVisible(bool isVisible)
         askForPainted();
     } else if (!areContentsVisible() && !m_comeBack.isActive()) {
         m_page->runJavaScript("delete document.documentElement.dataset.waiting;");
-        if (this->isVisible()) m_comeBack.start(m_isPainted ? std::chrono::seconds(0) : longestPainting);
+        if (this->isVisible())
+            m_comeBack.start(m_isPainted ? std::chrono::seconds(0) : longestPainting);
     }
 }
 

@@ -188,8 +188,9 @@ void AdaptiveBarWindow::settle(Move move)
     const auto screen = barScreen(position, m_screens);
     if (!screen) return;
     const QPointF place = locationOf(position.normalizedPosition, screen->visibleFrame);
-    const AdaptiveBarFrames frames =
+    AdaptiveBarFrames frames =
         framesAt(place, m_shape.cardSize, m_shape.strip, screen->visibleFrame);
+    if (isMenuAboveLine(m_manager.state())) frames.sideControls.moveBottom(frames.card.bottom());
 
     // The pointer holds the card by its upper edge.
     if (m_drag.isMoving()) return arrange(movedTo(frames, m_frames.card.topLeft()));
@@ -197,8 +198,9 @@ void AdaptiveBarWindow::settle(Move move)
     m_letGo.cancel();
     if (move == Move::Gliding) return glideTo(frames);
     if (move == Move::AtOnce || !isBelowPointer()) return arrange(frames);
-    const AdaptiveBarFrames held =
-        heldBelow(QCursor::pos(), m_frames, frames, m_shape.strip, screen->visibleFrame);
+    const bool isSmall = m_manager.state().content.mode == AdaptiveBarMode::Minimized;
+    const AdaptiveBarFrames held = heldBelow(QCursor::pos(), m_frames, frames, m_shape.strip,
+        isSmall ? smallBarUnfolding(position) : Unfolding::Downwards, screen->visibleFrame);
     arrange(held);
     if (held != frames) m_letGo.schedule(untilLetGo);
 }
