@@ -18,15 +18,16 @@ void PanelWindow::setPanelGeometry(const QRect& panel)
     const QRect window = panel + rim();
     m_place = window.topLeft();
     m_size = window.size();
+    const bool isNoChange = geometry() == window && !std::exchange(m_isMovedPastQt, false);
     setGeometry(window);
-    // Window managers move one that grows, so that its rim is on the screen, too. And after a drag
-    // Qt may believe that it is there already.
-    if (m_isSettled) movePanel(panel.topLeft(), *screen());
+    // Window managers move one that grows, so that its rim is on the screen, too.
+    if (m_isSettled && !isNoChange) correctPosition(*windowHandle(), m_place);
 }
 
 void PanelWindow::movePanel(QPoint corner, const QScreen& screen)
 {
     m_place = corner - QPoint(rim().left(), rim().top());
+    m_isMovedPastQt = true;
     if (windowHandle()) moveAsOnScreen(*windowHandle(), m_place, screen);
 }
 
