@@ -142,6 +142,7 @@ void AdaptiveBarWindow::applyShape(QSize cardSize)
     settle(Move::HeldByPointer);
     showCompanions();
     cardOverlay().setHandle(shape.handle);
+    if (shouldShowSessionEndSurface(state)) raise(); // a panel may not hide one of the answers
 }
 
 AdaptiveBarWebDragOverlay& AdaptiveBarWindow::cardOverlay()
@@ -310,6 +311,11 @@ void AdaptiveBarWindow::showSnapGuide()
     if (!screen || (m_snapGuide.isVisible() && m_snapGuide.geometry() == screen->visibleFrame))
         return;
     m_snapGuide.showOn(screen->visibleFrame);
+    raise();
+}
+
+void AdaptiveBarWindow::raise()
+{
     m_card.raise();
     m_strip.raise();
     m_sideControls.raise();
