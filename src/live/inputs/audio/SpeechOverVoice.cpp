@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <numeric>
 #include <vector>
 
 using namespace std::chrono_literals;
@@ -14,6 +15,7 @@ namespace {
 
 // Of 10 ms
 constexpr int learningPieces = 100;
+constexpr int newRoom = 10; // keeps the first piece from counting alone
 constexpr int echoPieces = 20;
 constexpr int noisePieces = 100;
 constexpr int clippedPieces = 4;
@@ -21,6 +23,9 @@ constexpr int silentPieces = 500; // so that nobody is heard in two ways within 
 
 constexpr auto earlier = 20ms; // than the latency told, to be sure
 constexpr auto longestEcho = 200ms;
+constexpr int coarseRate = 6000;
+constexpr auto comparedTime = 120ms;
+constexpr float alike = 0.55f;
 constexpr float clippedLevel = 0.97f;
 constexpr float audible = 0.02f;
 constexpr float quietestSpeech = 0.012f;
@@ -40,6 +45,17 @@ void keep(std::deque<float>& recent, float value, size_t count)
 {
     recent.push_back(value);
     if (recent.size() > count) recent.pop_front();
+}
+
+// Appends the changes of a sound, at the coarse rate, which tell two voices apart.
+void keepChanges(std::vector<float>& recent, std::span<const float> samples, int rate,
+    std::chrono::milliseconds length)
+{
+    const size_t step = size_t(rate / coarseRate);
+    for (size_t start = 0; start + step <= samples.size(); start += step)
+        recent.push_back(samples[start + step - 1] - samples[start]);
+    const auto count = size_t(coarseRate * length / 1s);
+    if (recent.size() > count) recent.erase(recent.begin(), recent.end() - std::ptrdiff_t(count));
 }
 
 std::vector<spx_int16_t> toInt16(std::span<const float> samples)
@@ -95,6 +111,8 @@ float SpeechOverVoice::loudness(std::span<const float> played, std::span<const f
     for (const spx_int16_t sample : left) m_sound.push_back(float(sample) / 32768);
     const float leftLoudness = loudnessOf(m_sound);
 
+    keepChanges(m_lastPlayed, voice, m_rate, longestEcho + comparedTime);
+    keepChanges(m_lastLeft, m_sound, m_rate, comparedTime);
     keep(m_recentPlayed, rootMeanSquare(voice), echoPieces);
     keep(m_recentLeft, leftLoudness, noisePieces);
     const float voiceLoudness = std::ranges::max(m_recentPlayed);
@@ -118,7 +136,28 @@ float SpeechOverVoice::loudness(std::span<const float> played, std::span<const f
     const auto isClipped = [](float sample) { return std::abs(sample) > clippedLevel; };
     if (std::ranges::any_of(captured, isClipped)) m_piecesSinceClipped = clippedPieces;
     const bool isUnsure = m_piecesSinceClipped > 0 && m_piecesSinceClipped-- > 0;
-    return leftLoudness > limit && !(isUnsure && leftLoudness < voiceLoudness) ? leftLoudness : 0;
+    if (leftLoudness < limit || (isUnsure && leftLoudness < voiceLoudness)) return 0;
+    if (!isVoice || !isVoiceItself()) return leftLoudness;
+    // The speaker was turned up or moved: the room has to be learnt anew.
+    m_leftOfVoice = 1;
+    m_comparedPieces = newRoom;
+    return 0;
+}
+
+// Whether what is left is what was played, at any time before.
+bool SpeechOverVoice::isVoiceItself() const
+{
+    const size_t count = m_lastLeft.size();
+    const auto power = [count](const float* sound) {
+        return std::inner_product(sound, sound + count, sound, 0.0f);
+    };
+    const float leftPower = power(m_lastLeft.data());
+    for (size_t start = 0; start + count <= m_lastPlayed.size(); ++start) {
+        const float* const played = m_lastPlayed.data() + start;
+        const float common = std::inner_product(played, played + count, m_lastLeft.data(), 0.0f);
+        if (common * common > alike * alike * leftPower * power(played)) return true;
+    }
+    return false;
 }
 
 // The voice's plosives leave low sounds that can't be foretold, so these don't count.

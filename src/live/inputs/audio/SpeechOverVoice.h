@@ -28,6 +28,7 @@ public:
     const std::vector<float>& sound() const { return m_sound; }
 
 private:
+    bool isVoiceItself() const;
     float loudnessOf(std::span<const float> left);
     void delay(std::span<const float> played, std::chrono::microseconds deviceLatency);
 
@@ -40,6 +41,8 @@ private:
     std::deque<float> m_played; // not yet heard by the microphone
     std::deque<float> m_recentPlayed; // loudness of each 10 ms
     std::deque<float> m_recentLeft;
+    std::vector<float> m_lastPlayed; // coarse, as the next
+    std::vector<float> m_lastLeft;
     float m_leftOfVoice = 1; // at most, as a part of the voice
     int m_voicePieces = 0;
     int m_comparedPieces = 10; // a start that keeps the first from counting alone
