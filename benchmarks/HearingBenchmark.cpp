@@ -41,7 +41,11 @@ const QStringList freeWordings{"could you maybe draw up a plan for our new onlin
     "i want to start a challenge to get up early", "please take the plan away and hide the steps",
     "can you close that card for me", "search for the latest football results",
     "look up the opening hours of the museum", "please compare a laptop with a tablet for me",
-    "hey there who are you", "thanks a lot for your help"};
+    "hey there who are you", "thanks a lot for your help",
+    "i'd like to build a small website for my bakery", "where do i even start",
+    "can you give me the very first step", "i don't understand this step can you explain it",
+    "that's too complicated can you make it simpler", "how much is left to do",
+    "can you read this message for me", "that was helpful let's stop for today"};
 
 const QStringList chatter{"did you feed the cat this morning", "the weather is really nice outside",
     "we are having pasta for dinner tonight", "my sister called me yesterday evening",

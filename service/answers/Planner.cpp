@@ -70,7 +70,8 @@ Json guidedProject(const QString& goal, const Json& request, const QDateTime& no
 // open step, or the goal is another one.
 std::optional<Json> changedPlan(const QString& goal, const QString& background)
 {
-    static const auto change = anyCase("\\b(change|rewrite|split)\\b.*\\b(plan|steps)\\b");
+    static const auto change =
+        anyCase("\\b(change|rewrite|split)\\b.*\\b(plan|steps)\\b|\\bmake it (simpler|easier)\\b");
     if (!change.match(goal).hasMatch()) return std::nullopt;
     const PlanText plan = PlanText::in(background);
     Json steps = Json::array();

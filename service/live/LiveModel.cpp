@@ -29,10 +29,13 @@ QStringList stepsFor(const QString& subject)
     return labels;
 }
 
-// The steps that a numbered list names, without their commands and explanations.
-QStringList stepsIn(const QString& text)
+// In a guide's instructions a command may follow the step, in a plan its explanation.
+const QRegularExpression guideStep("^\\d+\\. ([^:.]+?)(?: - |[:.]|$)");
+const QRegularExpression planStep("^\\d+\\. (.+?)(?: - |$)");
+
+// The steps that a numbered list names.
+QStringList stepsIn(const QString& text, const QRegularExpression& step)
 {
-    static const QRegularExpression step("^\\d+\\. ([^:.]+?)(?: - |[:.]|$)");
     QStringList labels;
     for (const QString& line : text.split('\n'))
         if (const auto match = step.match(line); match.hasMatch() && labels.size() < 9)
@@ -179,7 +182,7 @@ const std::vector<LiveModel::MessageRule> LiveModel::messageRules = {
     {"^\\[quillfern guide start request\\]",
         [](LiveModel& model, const QString& text) {
             const QString name = lineAfter("Name: ", text);
-            const QStringList steps = stepsIn(model.m_instructions);
+            const QStringList steps = stepsIn(model.m_instructions, guideStep);
             if (model.m_plan.tasks.empty())
                 model.m_plan = planOf(name, steps.size() < 2 ? stepsFor(name) : steps);
             LiveTurn turn = model.showPlan("Let us begin. " + model.speakOfNextStep().speech);
@@ -207,7 +210,7 @@ const std::vector<LiveModel::MessageRule> LiveModel::messageRules = {
     {"^\\[quillfern delegated [\\w ]+ result\\]",
         [](LiveModel& model, const QString& text) -> LiveTurn {
             if (const QString title = lineAfter("\nPlan: ", text); !title.isEmpty())
-                model.m_plan = planOf(title, stepsIn(text));
+                model.m_plan = planOf(title, stepsIn(text, planStep));
             return {.speech = text.section("Speakable answer: ", 1).section("\nSay only", 0, 0)};
         }},
     {"^\\[quillfern delegated [\\w ]+ status\\]",
@@ -217,6 +220,14 @@ const std::vector<LiveModel::MessageRule> LiveModel::messageRules = {
 };
 
 const std::vector<LiveModel::Rule> LiveModel::textRules = {
+    {"\\bstop talking\\b|^((please|okay|no|stop|wait|be|quiet|never mind|a moment)\\W*)+$",
+        "(stop|stop|wait|wait a moment|{please} stop talking|be quiet please|never mind)",
+        [](LiveModel&, const QString&) -> LiveTurn { return {.speech = "All right."}; }},
+    {"\\b(stop|enough|all) for today\\b|\\blet's stop\\b",
+        "(let's stop|let's stop for today|that's enough for today|that's all for today)",
+        [](LiveModel&, const QString&) -> LiveTurn {
+            return {.speech = "All right. Press End, and I sum up what we did."};
+        }},
     {"\\b(hide|close|clear|remove)\\b.*\\b(plan|steps)\\b",
         "{please} (hide|close|clear|remove) (the|my|this|) (plan|steps)",
         [](LiveModel& model, const QString&) {
@@ -255,8 +266,8 @@ const std::vector<LiveModel::Rule> LiveModel::textRules = {
             return model.call("init_challenge", challengeArguments(text),
                 "Your challenge has begun: thirty days in four weeks.");
         }},
-    {"\\b(done|finished|completed)\\b",
-        "(done|done|"
+    {"\\b(done|finished|completed)\\b|\\bi did (it|that|this)\\b",
+        "(done|done|(okay|) i did (it|that|this)|"
         "(i am|i'm|that is|that's|it's|it is|this is|okay|all|i have|i've|we are) "
         "(done|done|finished|completed) (|||||with this|with that|this|that|it|the step|this "
         "step|what is next))",
@@ -267,16 +278,21 @@ const std::vector<LiveModel::Rule> LiveModel::textRules = {
             return model.showPlan(next ? "Well done. Next: " + next->label + "."
                                        : "Well done, that was the last step.");
         }},
-    {"\\b(change|rewrite|split)\\b.*\\b(plan|steps)\\b",
+    {"\\b(change|rewrite|split)\\b.*\\b(plan|steps)\\b|\\bmake it (simpler|easier)\\b",
         "{please} (change|rewrite|split) (the|my|this) (plan|steps) (into smaller steps||)",
         [](LiveModel& model, const QString& text) {
             return model.call("draft_or_update_plan",
                 {{"question", toJson(text)}, {"planAction", "rewrite"}},
                 "One moment, I am changing the plan.");
         }},
-    {"\\bplan\\b|\\bbreak\\b.*\\bdown\\b",
+    {"\\b(explain|understand)\\b.*\\bsteps?\\b|\\bi('m| am) stuck\\b",
+        "((explain|can you explain|i don't understand) (this|the|that) step|i'm stuck|i am stuck)",
+        [](LiveModel& model, const QString&) { return model.showCurrentCard(); }},
+    {"\\bplan\\b|\\bbreak\\b.*\\bdown\\b|"
+     "\\bi('d like| would like| want) to (?!see|know|look|read this|compare|search|ask|talk)",
         "({please} (make|draw up|write|create|give|show) (me|) (a|the|a new|) plan {goal}|"
-        "i (need|want|would like) a plan {goal}|help me (to|) plan {thing}|{please} plan {thing}|"
+        "i (need|want|would like) a plan {goal}|(i want|i would like|i'd like) to {deed}|help me "
+        "(to|) plan {thing}|{please} plan {thing}|"
         "{please} make a plan|{please} break {thing} down)",
         [](LiveModel& model, const QString& text) {
             return model.call("draft_or_update_plan",
@@ -298,12 +314,12 @@ const std::vector<LiveModel::Rule> LiveModel::textRules = {
             return topic.name.isEmpty() ? model.showCurrentCard()
                                         : model.showCard(topic.steps.front().label, topic);
         }},
-    {"\\bscreen\\b|\\bdo you see\\b|\\berror\\b|\\bwhat does\\b.*\\b(say|mean)\\b",
+    {"\\bscreen\\b|\\bread this\\b|\\bdo you see\\b|\\berror\\b|\\bwhat does\\b.*\\b(say|mean)\\b",
         "((what's|what is|what do you see|what can you see|read what is) on (my|the) screen|"
         "{please} (look at|read|check) (my|the) screen|what do you see|"
         "(do|can) you see (my|the) screen|what does (this|that|it) (say|mean)|"
         "what does (this|that|the) (error|error message|message|window) (say|mean)|"
-        "{please} (read|explain) (this|the|that) error (message|))",
+        "{please} (read|explain) (this|the|that) error (message|)|{please} read this (for me|))",
         [](LiveModel& model, const QString& text) {
             return model.call(
                 "analyze_screen_in_detail", {{"question", toJson(text)}}, "Let me look closely.");
@@ -344,9 +360,12 @@ const std::vector<LiveModel::Rule> LiveModel::textRules = {
             return model.call("think_in_detail", {{"question", toJson(text)}, {"intent", intent}},
                 "Let me check that and think it through.");
         }},
-    {"\\bnext\\b",
-        "(what is|what's|what comes|what do i do|what should i do|what shall i do|"
-        "tell me what is|go to the) next (step|) (please|)",
+    {"\\bnext\\b|\\bwhat (do|should|shall) i do\\b|\\bwhere (do|should) i (even )?(start|begin)\\b|"
+     "\\bfirst step\\b|\\bwhat were we doing\\b|\\bleft to do\\b",
+        "(what should i do now|where do i (start|begin)|{please} (give|tell) me the first step|"
+        "what were we doing|what is left to do|(what is|what's|what comes|what do i do|what should "
+        "i do|what shall i do|"
+        "tell me what is|go to the) next (step|) (please|))",
         [](LiveModel& model, const QString&) { return model.speakOfNextStep(); }},
     {"\\b(what can (you|i)|who are you|help)\\b",
         "(what can you do|what can you do for me|who are you|help|help me|i need help|"
@@ -355,7 +374,8 @@ const std::vector<LiveModel::Rule> LiveModel::textRules = {
             return {.speech = "I can make a plan, show a guide, look at your screen, suggest "
                               "actions, or start a challenge. Say or type what you want."};
         }},
-    {"\\b(hello|hi|hey)\\b", "(hello|hi|hey) (|||there|can you hear me|how are you)",
+    {"\\b(hello|hi|hey)\\b|\\b(are you (there|listening)|can you hear me)\\b",
+        "((hello|hi|hey) (|||there|can you hear me|how are you)|are you (there|listening))",
         [](LiveModel&, const QString&) -> LiveTurn {
             return {.speech = "Hello. I am Quillfern's practice voice. Ask me for a "
                               "plan, for example, or what is on your screen."};

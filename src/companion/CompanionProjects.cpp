@@ -210,8 +210,11 @@ void CompanionProjects::startPlan(const QString& title, PlanItems plan)
 {
     const auto& project = m_services.memory.atWork.project();
     if (project && !isChallenge(project)
-        && std::ranges::all_of(planAtWork(), isComplete, &Item::status))
+        && std::ranges::all_of(planAtWork(), isComplete, &Item::status)) {
+        m_recorder.nameIfUntitled(
+            *m_services.memory.atWork.selection(), title, m_services.clock.now());
         return changePlanAtWork(plan);
+    }
     goOnIn(addProject(
         {.title = title, .sourceType = QuillfernProjectSourceType::Generated}, std::move(plan)));
 }
@@ -222,6 +225,7 @@ void CompanionProjects::goOnIn(const Selection& selection)
     if (!m_services.memory.atWork.isInSession()) return; // it is selected
     m_services.memory.atWork.beginSession(selection);
     m_recorder.goOnInProjectAtWork();
+    m_services.bar.change(leaveFormerProject);
 }
 
 // Items

@@ -177,13 +177,17 @@ void SessionRecorder::recordFinishedSessionInProjects(const GeminiLiveSessionHis
         auto messages = transcriptOfPart(at, entry.transcriptEntries);
         if (isLast && summary) messages.push_back(summaryMessage(*summary, entry.endReason));
         recordPart(part, std::move(messages), entry.endedAt);
-        if (!isLast || !summary) continue;
-        if (const auto renamed = m_services.memory.projects.autoRenameIfNeeded(
-                part.place, summary->titleText, entry.endedAt)) {
-            m_services.storage.syncProject(renamed->project);
-            m_services.storage.syncProjectSession(renamed->session);
-        }
+        if (isLast && summary) nameIfUntitled(part.place, summary->titleText, entry.endedAt);
     }
+}
+
+void SessionRecorder::nameIfUntitled(
+    const QuillfernProjectSelection& place, const QString& title, QDateTime now)
+{
+    const auto renamed = m_services.memory.projects.autoRenameIfNeeded(place, title, now);
+    if (!renamed) return;
+    m_services.storage.syncProject(renamed->project);
+    m_services.storage.syncProjectSession(renamed->session);
 }
 
 std::vector<QuillfernProjectMessage> SessionRecorder::transcriptOfPart(

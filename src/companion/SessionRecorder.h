@@ -21,6 +21,10 @@ public:
     // Where the session was before, the latest first.
     std::vector<QuillfernProjectSelection> placesOfSession() const;
 
+    // Gives a project and its session their first names.
+    void nameIfUntitled(
+        const QuillfernProjectSelection& place, const QString& title, QDateTime now);
+
     void deleteSessionHistoryEntry(QUuid id);
     void clearSessionHistory();
 

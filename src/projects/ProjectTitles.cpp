@@ -3,6 +3,7 @@
 #include "base/Localized.h"
 #include "live/values/LenientValues.h"
 #include "memory/GeminiLiveSessionSummary.h"
+#include "memory/WorkingContextNormalization.h"
 
 const QString& defaultProjectTitle()
 {
@@ -41,5 +42,6 @@ bool isGenericAutoTitle(const QString& title)
     const auto normalForm = [](const QString& text) { return text.simplified().toLower(); };
     return sessionNumber(title) || normalForm(title) == normalForm(defaultProjectTitle())
         || normalForm(title) == normalForm(localized("Session summary"))
+        || normalForm(title) == normalForm(normalizedPlanTitle({}))
         || normalForm(title) == normalForm(GeminiLiveSessionSummary::memoryTitle());
 }

@@ -18,15 +18,16 @@ void PanelWindow::setPanelGeometry(const QRect& panel)
     const QRect window = panel + rim();
     m_place = window.topLeft();
     m_size = window.size();
+    const bool isNoChange = geometry() == window && !std::exchange(m_isMovedPastQt, false);
     setGeometry(window);
-    // Window managers move one that grows, so that its rim is on the screen, too. And after a drag
-    // Qt may believe that it is there already.
-    if (m_isSettled) movePanel(panel.topLeft(), *screen());
+    // Window managers move one that grows, so that its rim is on the screen, too.
+    if (m_isSettled && !isNoChange) correctPosition(*windowHandle(), m_place);
 }
 
 void PanelWindow::movePanel(QPoint corner, const QScreen& screen)
 {
     m_place = corner - QPoint(rim().left(), rim().top());
+    m_isMovedPastQt = true;
     if (windowHandle()) moveAsOnScreen(*windowHandle(), m_place, screen);
 }
 
@@ -48,7 +49,9 @@ void PanelWindow::setHasRim(bool hasRim)
 void PanelWindow::setFullScreenWindow(std::uint32_t window)
 {
     m_fullScreenWindow = window;
-    if (m_isSettled) keepAbove(*windowHandle(), window);
+    if (!m_isSettled) return;
+    keepAbove(*windowHandle(), window);
+    correctPosition(*windowHandle(), m_place); // i3 looks at what is above only when it moves it
 }
 
 QMargins PanelWindow::rim() const
@@ -68,8 +71,8 @@ void PanelWindow::showEvent(QShowEvent*)
 bool PanelWindow::settle()
 {
     if (std::exchange(m_isSettled, true)) return false;
-    correctPosition(*windowHandle(), m_place);
     if (m_fullScreenWindow) keepAbove(*windowHandle(), m_fullScreenWindow);
+    correctPosition(*windowHandle(), m_place);
     updateClickArea();
     return true;
 }

@@ -40,6 +40,7 @@ private:
 
     bool m_hasRim = true;
     QPoint m_place; // where it was put last
+    bool m_isMovedPastQt = false; // which may not know yet
     QSize m_size; // that it was given last
     double m_scale = 0; // of the screen on which it got it
     bool m_isSettled = false;

@@ -37,7 +37,7 @@ std::vector<QRectF> rectanglesIn(const Json& payload, const char* key)
 }
 }
 
-// A page that takes longer, or is hidden, comes back as it is.
+// A page that takes longer comes back as it is.
 static constexpr std::chrono::seconds longestPainting(1);
 
 void WebPanelCompletion::succeed(const Json& value) const { m_reply(jsonText(value), {}); }
@@ -163,7 +163,8 @@ void WebPanelHost::setContentsVisible(bool isVisible)
         askForPainted();
     } else if (!areContentsVisible() && !m_comeBack.isActive()) {
         m_page->runJavaScript("delete document.documentElement.dataset.waiting;");
-        if (this->isVisible()) m_comeBack.start(m_isPainted ? std::chrono::seconds(0) : longestPainting);
+        if (this->isVisible())
+            m_comeBack.start(m_isPainted ? std::chrono::seconds(0) : longestPainting);
     }
 }
 

@@ -1,6 +1,7 @@
 #include "ServiceGate.h"
 #include "bar/control/AdaptiveBarAnswers.h"
 #include "projects/ProjectContext.h"
+#include "projects/ProjectTitles.h"
 #include "support/LiveCompanionStage.h"
 
 #include <gmock/gmock.h>
@@ -199,6 +200,22 @@ TEST_F(OneProjectAtWorkTest, APlanForSomethingElseGetsAProjectOfItsOwn)
     EXPECT_EQ(titleAtWork(), "Blog");
     expectPlans({{"Setup", "Open* Check* Install* Start Sign Ask Rest"}, {"Blog", "Draft* Publish"},
         {"Video", "Write Record Cut"}});
+}
+
+TEST_F(OneProjectAtWorkTest, AnUntitledProjectTakesTheNameOfItsFirstPlan)
+{
+    const auto untitled = add(defaultProjectTitle());
+    const auto named = add("Garden");
+    resume(untitled);
+    show("", "Think");
+    EXPECT_EQ(titleAtWork(), defaultProjectTitle());
+    show("", "Think*");
+    show("Blog", "Draft Publish");
+    EXPECT_EQ(titleAtWork(), "Blog");
+    resume(named);
+    show("Roses", "Dig Plant");
+    EXPECT_EQ(titleAtWork(), "Garden");
+    expectPlans({{"Blog", "Draft Publish"}, {"Garden", "Dig Plant"}});
 }
 
 TEST_F(OneProjectAtWorkTest, APlanFromTheIdleBarReplacesNoOther)

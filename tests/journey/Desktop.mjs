@@ -81,6 +81,11 @@ export class Desktop {
     // Lets everybody finish first, and a moment longer: the echo of an answer is kept out.
     async say(words) {
         await this.#silence(1.5);
+        await this.interrupt(words);
+    }
+
+    // Speaks at once, whoever else does.
+    async interrupt(words) {
         const file = `${process.env.HOME}/speech.wav`;
         await run("flite", ["-voice", "slt", "-t", words, "-o", file]);
         await run("paplay", ["--device=room", file]);

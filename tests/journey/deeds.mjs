@@ -6,12 +6,12 @@ import { choose, Pages, press, type } from "./Pages.mjs";
 
 // What people do with Quillfern, each from a window that is open to what they wait for.
 
-export async function goThroughOnboarding(quillfern, browserPort) {
+export async function goThroughOnboarding(quillfern, browserPort, email = "ada@quillfern.example") {
     const onboarding = await quillfern.page("onboarding");
     const press = (name) => choose(onboarding.getByRole("button", { name }));
     const reach = (name) => onboarding.getByRole("heading", { name }).waitFor();
     await press("Sign in with Google");
-    await signIn(browserPort, "ada@quillfern.example");
+    await signIn(browserPort, email);
 
     await reach("How you work together");
     await press("Continue");
@@ -59,6 +59,8 @@ export async function talk(desktop, quillfern) {
     await desktop.say("What can you do?");
     await bar.getByText("What can you do", { exact: true }).waitFor();
     await bar.getByText("I can make a plan").waitFor();
+    await desktop.interrupt("What's next?");
+    await bar.getByText("What's next", { exact: true }).waitFor();
 }
 
 // Nothing is typed. The mouse only turns pages.
@@ -158,6 +160,14 @@ export async function startChallengeOnWebsite(quillfern, browserPort) {
     const bar = await quillfern.page("adaptive-bar");
     await type(bar.getByRole("textbox"), "What comes first?");
     await press("Return");
+}
+
+export async function chooseProvider(quillfern, title) {
+    const panel = await quillfern.openFromTray();
+    await choose(panel.getByRole("button", { name: "Settings" }));
+    await choose(panel.getByRole("radio", { name: title }));
+    await press("Escape");
+    await panel.getByRole("heading", { name: "Quillfern" }).waitFor();
 }
 
 export async function darken(quillfern) {

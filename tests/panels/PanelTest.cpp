@@ -1,5 +1,6 @@
 #include "panels/Panel.h"
 #include "panels/PanelPlacement.h"
+#include "support/DesktopInput.h"
 #include "support/SamplePanel.h"
 
 #include <gtest/gtest.h>
@@ -39,4 +40,16 @@ TEST(Panel, IsBuiltShownHiddenAndForgotten)
     EXPECT_TRUE(waitUntil([&] { return !window; }));
     EXPECT_FALSE(panel.isVisible());
     sample.appearance.setMode(QuillfernAppearanceMode::VitesseDarkSoft); // finds no window
+}
+
+TEST(Panel, MovesWhollyOntoAnotherScreenWhenItsOwnGoes)
+{
+    SampleController sample;
+    WebPanelEngine engine(PAGES, [](const QUrl&) { });
+    Panel panel(engine, "sample", sample.page);
+    TwoScreens desktop;
+    panel.show({560, 100, 400, 300});
+    ASSERT_TRUE(waitUntil([&] { return panel.geometry().left() == 560; }));
+    desktop.unplugRight();
+    EXPECT_TRUE(waitUntil([&] { return panel.geometry() == QRect(240, 100, 400, 300); }));
 }

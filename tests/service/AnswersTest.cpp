@@ -71,13 +71,16 @@ TEST_F(AnswersTest, PlansWhatIsAskedFor)
     goal.forcePlan = true;
     EXPECT_TRUE(std::holds_alternative<ProjectPlanWorkingPlan>(plan(goal)));
 
-    goal = {.goal = "split the plan into smaller steps",
-        .background =
-            "Active plan v1: Pie\n1. [done] Buy flour\n2. [pending current] Bake it - Hot"};
-    const auto changed = std::get<ProjectPlanWorkingPlan>(plan(goal)).planPatch;
-    EXPECT_EQ(changed.titleText, "Pie");
-    ASSERT_EQ(changed.steps.size(), 2u);
-    EXPECT_EQ(changed.steps[1].labelText, "Finish this: Bake it");
+    for (const char* const wish :
+        {"split the plan into smaller steps", "can you make it simpler"}) {
+        goal = {.goal = wish,
+            .background =
+                "Active plan v1: Pie\n1. [done] Buy flour\n2. [pending current] Bake it - Hot"};
+        const auto changed = std::get<ProjectPlanWorkingPlan>(plan(goal)).planPatch;
+        EXPECT_EQ(changed.titleText, "Pie");
+        ASSERT_EQ(changed.steps.size(), 2u);
+        EXPECT_EQ(changed.steps[1].labelText, "Finish this: Bake it");
+    }
 }
 
 TEST_F(AnswersTest, AsksUntilAProjectIsClear)

@@ -137,6 +137,7 @@ TEST_F(LiveConversationTest, TextsReachEveryTool)
         {"split the plan into smaller steps", "think: plan", "changing"},
         {"show me a guide for a blog", "guide", "blog"}, {"what's on my screen?", "screen", "look"},
         {"show me the steps for a video", "plan", "message"}, {"done", "plan", "script"},
+        {"I don't understand this step", "guide", "script"}, {"Please stop talking.", "", "right"},
         {"show me some chips", "3 chips", "these"},
         {"compare two databases", "think: compare", "check"},
         {"start a challenge to learn Spanish", "challenge", "thirty days"},
@@ -149,9 +150,9 @@ TEST_F(LiveConversationTest, TextsReachEveryTool)
          "Say only that.",
             "", "Use one table."},
         {"[quillfern delegated deep thinking result]\nSpeakable answer: It is there.\nSay only "
-         "that.\n\nPlan: Pie\n\n1. Make dough - An hour before\n2. Bake it",
+         "that.\n\nPlan: Pie\n\n1. Make dough - An hour before\n2. Bake it: 1.5 hours",
             "", "It is there."},
-        {"done", "plan", "Next: Bake it."}};
+        {"done", "plan", "Next: Bake it: 1.5 hours."}};
     for (const auto provider :
         {QuillfernLiveProvider::Gemini, QuillfernLiveProvider::OpenAIRealtime}) {
         connect(provider, Mode::ClientManaged);

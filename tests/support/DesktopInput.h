@@ -45,3 +45,30 @@ inline void clickAt(QPoint place)
     movePointer(place);
     input({"click", "1"});
 }
+
+// The display as two screens side by side, the second of which can be unplugged.
+class TwoScreens {
+public:
+    TwoScreens()
+    {
+        xrandr({"--setmonitor", "left", "640/169x800/211+0+0", "screen"});
+        xrandr({"--setmonitor", "right", "640/169x800/211+640+0", "none"});
+        EXPECT_TRUE(waitUntil([] { return QGuiApplication::screens().size() == 2; }));
+    }
+    ~TwoScreens()
+    {
+        unplugRight();
+        xrandr({"--delmonitor", "left"});
+    }
+    void unplugRight()
+    {
+        if (std::exchange(m_hasRight, false)) xrandr({"--delmonitor", "right"});
+    }
+
+private:
+    static void xrandr(const QStringList& arguments)
+    {
+        EXPECT_EQ(QProcess::execute("xrandr", arguments), 0);
+    }
+    bool m_hasRight = true;
+};

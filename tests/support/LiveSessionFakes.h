@@ -59,10 +59,10 @@ public:
     Task<> start(Setup withSetup, Listener& newListener, std::stop_token stop) override
     {
         setup = withSetup;
+        listener = &newListener;
         if (std::exchange(failures, std::max(0, failures - 1)) > 0)
             throw std::runtime_error("no device");
         isOn = true;
-        listener = &newListener;
         if (isSlow) co_await opened.result(stop);
     }
     void stop() override

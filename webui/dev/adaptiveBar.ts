@@ -136,6 +136,7 @@ const ready: Made = {
             },
         ],
     },
+    opensUpwards: false,
     projectRoute: {
         isVisible: false,
         titleText: "Open Projects",

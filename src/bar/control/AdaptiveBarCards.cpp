@@ -358,6 +358,17 @@ void clearScreenQuestionAnswerPreview(AdaptiveBarState& state)
     selectCurrentSurface(state);
 }
 
+void leaveFormerProject(AdaptiveBarState& state)
+{
+    const AdaptiveBarContentModel& content = state.content;
+    const bool isSomethingSaidSince =
+        std::ranges::any_of(content.transcriptEntries, [&](const GeminiLiveTranscriptEntry& entry) {
+            return entry.speaker == GeminiLiveTranscriptSpeaker::User
+                && entry.id > content.lastEntryIDBeforeCard.value_or(-1);
+        });
+    if (isSomethingSaidSince && !content.isRichCardPinned) setCard(state, {});
+}
+
 void unpinRichCard(AdaptiveBarState& state) { state.content.isRichCardPinned = false; }
 
 void endRichCardPin(AdaptiveBarState& state)

@@ -47,6 +47,9 @@ void presentThoughtOutAnswer(AdaptiveBarState& state, const QString& question,
 void returnScreenQuestion(AdaptiveBarState& state, const QString& question);
 void clearScreenQuestionAnswerPreview(AdaptiveBarState& state);
 
+// The talk goes on in another project. A card that came with the last words is about that one.
+void leaveFormerProject(AdaptiveBarState& state);
+
 void unpinRichCard(AdaptiveBarState& state);
 // The time of the pin is over.
 void endRichCardPin(AdaptiveBarState& state);

@@ -114,7 +114,9 @@ QSizeF minimizedSize(const AdaptiveBarState& state, const Measurer& measure)
 
     const auto ways = liveStartContext(state);
     if (ways.isChooserPresented)
-        return {360, line + 8 + double(ways.options.size()) * (14 + 2 * measure.line(Text))};
+        return {360,
+            line + 8
+                + double(ways.options.size()) * (14 + measure.line(Text) + measure.line(Small))};
 
     const double width = shouldUseCompactMinimizedWidth(state) ? 300 : 360;
     // What the bar says outside a session may take two lines, such as why one has ended, or what

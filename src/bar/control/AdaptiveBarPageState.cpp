@@ -1,6 +1,7 @@
 #include "AdaptiveBarPageState.h"
 
 #include "AdaptiveBarAnswers.h"
+#include "AdaptiveBarPlacement.h"
 #include "base/Localized.h"
 
 using Entries = std::vector<GeminiLiveTranscriptEntry>;
@@ -281,6 +282,7 @@ Json adaptiveBarPageState(const AdaptiveBarState& state, const AdaptiveBarPageLa
         {"pendingQuickActionLabelText", toJson(state.plan.pendingQuickActionLabelText)},
         {"listening", std::move(listening)}, {"liveStatus", liveStatusJson(state)},
         {"liveStartContext", toJson(liveStartContext(state))},
+        {"opensUpwards", smallBarUnfolding(state.position) == Unfolding::Upwards},
         {"projectRoute", projectRouteJson(state)}, {"transcript", transcriptJson(state, layout)},
         {"recentExchange", recentExchangeJson(state)},
         {"screenQuestion", screenQuestionJson(state)},

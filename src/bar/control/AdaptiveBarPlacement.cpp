@@ -194,13 +194,24 @@ AdaptiveBarFrames between(
         moved(from.sideControls, to.sideControls)};
 }
 
+Unfolding smallBarUnfolding(const AdaptiveBarPositionModel& position)
+{
+    return position.normalizedPosition.y() < 0.5 ? Unfolding::Upwards : Unfolding::Downwards;
+}
+
+bool isMenuAboveLine(const AdaptiveBarState& state)
+{
+    return state.liveControl.isLiveStartChooserPresented
+        && smallBarUnfolding(state.position) == Unfolding::Upwards;
+}
+
 AdaptiveBarFrames heldBelow(QPoint pointer, const AdaptiveBarFrames& last,
-    const AdaptiveBarFrames& next, Strip strip, const QRectF& visibleFrame)
+    const AdaptiveBarFrames& next, Strip strip, Unfolding unfolding, const QRectF& visibleFrame)
 {
     const bool isOnControls = last.sideControls.contains(pointer);
-    // What unfolds does so below the small bar's line.
     const int upperPart = std::max(last.card.height() / 2, int(smallBar.height()));
-    const bool isOnUpperPart = pointer.y() < last.card.top() + upperPart;
+    const bool isOnUpperPart =
+        unfolding == Unfolding::Downwards && pointer.y() < last.card.top() + upperPart;
     const bool isOnLeftHalf = !isOnControls && pointer.x() < last.card.center().x();
     const QRect& from = isOnControls ? last.sideControls : last.card;
     const QRect& to = isOnControls ? next.sideControls : next.card;

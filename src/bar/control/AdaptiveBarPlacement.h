@@ -51,10 +51,15 @@ AdaptiveBarFrames movedTo(const AdaptiveBarFrames& frames, QPoint cardCorner);
 // On the way from one place to another, of the same sizes
 AdaptiveBarFrames between(
     const AdaptiveBarFrames& from, const AdaptiveBarFrames& to, double progress);
+// To which side of its line the small bar unfolds
+enum class Unfolding { Downwards, Upwards };
+Unfolding smallBarUnfolding(const AdaptiveBarPositionModel& position);
+// Whether the ways to start stand above the line
+bool isMenuAboveLine(const AdaptiveBarState& state);
 // The bar that is to stand at `next`, while somebody has the pointer over it at `last`: what is
 // below the pointer stays there, as far as the bar then lies in the visible frame.
 AdaptiveBarFrames heldBelow(QPoint pointer, const AdaptiveBarFrames& last,
-    const AdaptiveBarFrames& next, Strip strip, const QRectF& visibleFrame);
+    const AdaptiveBarFrames& next, Strip strip, Unfolding unfolding, const QRectF& visibleFrame);
 // Whether the pointer is over the bar or between its windows.
 bool isOver(const AdaptiveBarFrames& frames, Strip strip, QPoint pointer);
 // The place at which a bar that was moved to this card's frame would stand by itself.

@@ -1,11 +1,12 @@
 #include "AdaptiveBarWebContentController.h"
 
 #include "bar/control/AdaptiveBarPageState.h"
+#include "bar/control/AdaptiveBarPlacement.h"
 #include "webpanel/PageRequests.h"
 
 static Json lookOf(const AdaptiveBarState& state)
 {
-    return {toJson(state.content.mode), adaptiveBarOverlayName(state)};
+    return {toJson(state.content.mode), adaptiveBarOverlayName(state), isMenuAboveLine(state)};
 }
 
 AdaptiveBarWebContentController::AdaptiveBarWebContentController(AdaptiveBarManager& manager,

@@ -142,6 +142,7 @@ void AdaptiveBarWindow::applyShape(QSize cardSize)
     settle(Move::HeldByPointer);
     showCompanions();
     cardOverlay().setHandle(shape.handle);
+    if (shouldShowSessionEndSurface(state)) raise(); // a panel may not hide one of the answers
 }
 
 AdaptiveBarWebDragOverlay& AdaptiveBarWindow::cardOverlay()
@@ -188,8 +189,9 @@ void AdaptiveBarWindow::settle(Move move)
     const auto screen = barScreen(position, m_screens);
     if (!screen) return;
     const QPointF place = locationOf(position.normalizedPosition, screen->visibleFrame);
-    const AdaptiveBarFrames frames =
+    AdaptiveBarFrames frames =
         framesAt(place, m_shape.cardSize, m_shape.strip, screen->visibleFrame);
+    if (isMenuAboveLine(m_manager.state())) frames.sideControls.moveBottom(frames.card.bottom());
 
     // The pointer holds the card by its upper edge.
     if (m_drag.isMoving()) return arrange(movedTo(frames, m_frames.card.topLeft()));
@@ -197,8 +199,9 @@ void AdaptiveBarWindow::settle(Move move)
     m_letGo.cancel();
     if (move == Move::Gliding) return glideTo(frames);
     if (move == Move::AtOnce || !isBelowPointer()) return arrange(frames);
-    const AdaptiveBarFrames held =
-        heldBelow(QCursor::pos(), m_frames, frames, m_shape.strip, screen->visibleFrame);
+    const bool isSmall = m_manager.state().content.mode == AdaptiveBarMode::Minimized;
+    const AdaptiveBarFrames held = heldBelow(QCursor::pos(), m_frames, frames, m_shape.strip,
+        isSmall ? smallBarUnfolding(position) : Unfolding::Downwards, screen->visibleFrame);
     arrange(held);
     if (held != frames) m_letGo.schedule(untilLetGo);
 }
@@ -308,6 +311,11 @@ void AdaptiveBarWindow::showSnapGuide()
     if (!screen || (m_snapGuide.isVisible() && m_snapGuide.geometry() == screen->visibleFrame))
         return;
     m_snapGuide.showOn(screen->visibleFrame);
+    raise();
+}
+
+void AdaptiveBarWindow::raise()
+{
     m_card.raise();
     m_strip.raise();
     m_sideControls.raise();

@@ -49,6 +49,7 @@ private:
     void followWaysToStart(bool isOpen);
     void showCompanions();
     void showStrip();
+    void raise();
     void passKeyboardOn(std::size_t from, Qt::FocusReason reason);
 
     // HeldByPointer: what is below the pointer stays there until it leaves the bar.

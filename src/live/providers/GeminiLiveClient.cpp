@@ -37,6 +37,13 @@ bool showsGrounding(const Json& object)
     return firstPresent(object, {"groundingMetadata", "grounding_metadata"});
 }
 
+// Tells the model how the work stands that it has handed on.
+bool isStatus(const QString& text)
+{
+    return text.startsWith("[quillfern delegated ")
+        && text.section('\n', 0, 0).endsWith(" status]");
+}
+
 bool isCodeExecution(const Json& part)
 {
     return firstPresent(part,
@@ -82,8 +89,9 @@ void GeminiLiveClient::disconnect()
 {
     RealtimeClient::disconnect();
     m_recentToolCalls = {};
-    m_isActivityOpen = false;
+    m_isActivityOpen = m_isModelTurn = false;
     m_screenContext.clear();
+    m_status.clear();
 }
 
 Task<WebSocket::Request> GeminiLiveClient::authorize(QString resumptionHandle, std::stop_token stop)
@@ -165,12 +173,23 @@ void GeminiLiveClient::sendText(const QString& text)
         m_screenContext = input;
         return;
     }
+    // An activity would interrupt the model.
+    if (managesActivity() && m_isModelTurn && isStatus(input)) {
+        m_status = input;
+        return;
+    }
     if (!m_screenContext.isEmpty())
         input = std::exchange(m_screenContext, QString()) + "\n\n" + input;
     // Where the model doesn't find out by itself when the user acts, it answers only activities.
     sendActivityStart();
     sendRealtimeInput("text", toJson(input));
     sendActivityEnd();
+}
+
+void GeminiLiveClient::endModelTurn()
+{
+    m_isModelTurn = false;
+    sendText(std::exchange(m_status, QString()));
 }
 
 void GeminiLiveClient::sendRealtimeInput(const char* kind, Json value)
@@ -208,6 +227,7 @@ void GeminiLiveClient::handleServerMessage(const Json& message)
         if (const auto handle = nonEmptyText(*update, {"newHandle", "new_handle"}))
             tell().onSessionResumptionHandle(*handle);
     if (const Json* toolCall = objectValue(message, {"toolCall"})) {
+        m_isModelTurn = true;
         tell().onModelProgress(GeminiLiveModelProgressKind::ModelTurn);
         handleToolCall(*toolCall);
     }
@@ -227,6 +247,7 @@ void GeminiLiveClient::handleServerContent(const Json& content)
     const Json* found = objectValue(content, {"modelTurn"});
     const Json& turn = found ? *found : noTurn;
     const Json& parts = objectList(turn, "parts");
+    m_isModelTurn |= !parts.empty();
     const bool isSearching = showsGrounding(content) || showsGrounding(turn)
         || std::ranges::any_of(parts, isCodeExecution);
     if (isSearching)
@@ -237,6 +258,8 @@ void GeminiLiveClient::handleServerContent(const Json& content)
         if (const auto audio = audioOf(part)) tell().onAudioData(*audio);
 
     if (endsModelTurn(content)) tell().onModelTurnComplete();
+    // The end of its generation isn't that of its voice.
+    if (isTrue(content, "turnComplete")) endModelTurn();
 }
 
 void GeminiLiveClient::handleToolCall(const Json& toolCall)

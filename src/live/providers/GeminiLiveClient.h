@@ -41,6 +41,7 @@ private:
     {
         return m_setup.activityDetectionMode == GeminiLiveActivityDetectionMode::ClientManaged;
     }
+    void endModelTurn();
     void sendRealtimeInput(const char* kind, Json value);
     // Dropped before the setup is confirmed.
     void sendClientPayload(const QByteArray& kind, const Json& payload);
@@ -49,6 +50,8 @@ private:
     const Settings& m_settings;
     RecentToolCalls m_recentToolCalls;
     bool m_isActivityOpen = false;
+    bool m_isModelTurn = false;
+    QString m_status; // for the end of the model's turn
     QString m_screenContext; // goes with the next text, or the model might answer it alone
     std::optional<int> m_resumedPayloadCount; // of a resumed connection, up to the last one logged
 };

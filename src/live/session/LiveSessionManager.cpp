@@ -156,10 +156,12 @@ Task<> LiveSessionManager::startMicrophone(std::stop_token stop)
         try {
             co_return co_await m_inputs.microphone.start(setup, m_conversation, stop);
         } catch (const std::exception& error) {
-            m_inputs.microphone.stop();
             // Often only the device had not settled yet. But a sound server that doesn't answer has
             // taken its time.
-            if (!isLastTry && begin.secsTo(m_services.clock.now()) < 2) continue;
+            if (!isLastTry && begin.secsTo(m_services.clock.now()) < 2) {
+                m_inputs.microphone.stop();
+                continue;
+            }
             qWarning("⚠️ %s", GeminiLiveMicrophoneStreamerError::failedToStart(error).what());
             m_state.hasMicrophone.set(false); // one can type
             co_return;

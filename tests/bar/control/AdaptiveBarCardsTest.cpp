@@ -71,6 +71,26 @@ TEST(AdaptiveBarCardsTest, APlanTakesOnlyThePlaceOfTheGreetingATaskOrNothing)
     }
 }
 
+TEST(AdaptiveBarCardsTest, ACardStaysBehindWithItsProject)
+{
+    const auto say = [](AdaptiveBarState& state, qint64 id) {
+        auto entries = state.content.transcriptEntries;
+        entries.push_back({id, GeminiLiveTranscriptSpeaker::User, "Now a plan for a blog"});
+        updateLiveTranscriptEntries(state, entries);
+    };
+    const auto plan = planOf(tasks({TaskStatus::Active, TaskStatus::Pending}));
+    for (const bool isCardNew : {false, true}) {
+        AdaptiveBarState state = connectedBar();
+        say(state, 1);
+        applyGuideDirective(state, guideCard("Former"));
+        say(state, 2);
+        if (isCardNew) applyGuideDirective(state, guideCard("New"));
+        leaveFormerProject(state);
+        applyTodoPlanDirective(state, plan);
+        EXPECT_EQ(state.content.card.source, isCardNew ? Source::ActionCard : Source::PlanTask);
+    }
+}
+
 TEST(AdaptiveBarCardsTest, LaterPlansUpdateTheirOwnCardOnly)
 {
     AdaptiveBarState state = barWithPlan();

@@ -29,7 +29,7 @@ QSize sizeOf(const BarEdits& edits) { return panelSize(barWith(edits), textHeigh
 
 TEST(AdaptiveBarMeasurements, ThePanelHasTheSizeOfItsPicture)
 {
-    const std::map<QString, QSize> sizes = {{"ready", {300, 48}}, {"waysToStart", {360, 218}},
+    const std::map<QString, QSize> sizes = {{"ready", {300, 48}}, {"waysToStart", {360, 206}},
         {"project", {300, 48}}, {"question", {360, 48}}, {"longQuestion", {360, 64}},
         {"afterQuestion", {360, 94}}, {"listening", {360, 90}}, {"connecting", {300, 48}},
         {"notice", {360, 52}}, {"folded", {48, 48}}, {"card", {520, 294}}, {"cardZh", {520, 254}},

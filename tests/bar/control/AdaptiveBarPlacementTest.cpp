@@ -129,18 +129,27 @@ TEST(AdaptiveBarPlacement, WhatWasClickedStaysBelowThePointer)
     for (const std::size_t anchor : {0, 1, 4, 7, 8}) {
         const auto closed = at(anchor, small, Strip::Hidden);
         const auto open = at(anchor, card, Strip::Shown);
-        const auto held =
-            heldBelow(closed.sideControls.center(), closed, open, Strip::Shown, screen);
+        const auto held = heldBelow(
+            closed.sideControls.center(), closed, open, Strip::Shown, Unfolding::Downwards, screen);
         if (anchor != 0) // there is no room to the left
             EXPECT_EQ(held.sideControls, closed.sideControls) << anchor;
         EXPECT_TRUE(screen.toRect().contains(held.card | held.strip | held.sideControls));
-        const auto closedAgain =
-            heldBelow(open.sideControls.center(), open, closed, Strip::Hidden, screen);
+        const auto closedAgain = heldBelow(
+            open.sideControls.center(), open, closed, Strip::Hidden, Unfolding::Downwards, screen);
         EXPECT_EQ(closedAgain.sideControls, open.sideControls) << anchor;
 
         const auto foldedBar = heldBelow(closed.card.topLeft() + QPoint(20, 20), closed,
-            at(anchor, folded, Strip::Hidden), Strip::Hidden, screen);
+            at(anchor, folded, Strip::Hidden), Strip::Hidden, Unfolding::Downwards, screen);
         EXPECT_EQ(foldedBar.card.topLeft(), closed.card.topLeft()) << anchor;
+
+        // The small bar with its menu
+        const bool isLow = anchor > 5;
+        const QPoint more = closed.card.bottomRight() - QPoint(20, 20);
+        const auto menu = heldBelow(more, closed, at(anchor, {300, 260}, Strip::Hidden),
+            Strip::Hidden, isLow ? Unfolding::Upwards : Unfolding::Downwards, screen);
+        EXPECT_EQ(isLow ? menu.card.bottomLeft() : menu.card.topLeft(),
+            isLow ? closed.card.bottomLeft() : closed.card.topLeft())
+            << anchor;
     }
 }
 

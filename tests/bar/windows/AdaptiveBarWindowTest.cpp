@@ -149,6 +149,14 @@ TEST_F(AdaptiveBarWindowTest, FollowsThePointerSnapsAndKeepsItsPlace)
     restoreSavedBarPosition(next, settings, screens);
     EXPECT_EQ(next.normalizedPosition, shown().position.normalizedPosition);
     EXPECT_TRUE(shown().hasUserPlacedPanel);
+
+    // Moved while nobody sees it, it appears at its new place.
+    bar.change(hideAndReset);
+    bar.updatePositionFromWindowFrame(anchorPlaces(screen)[0], screens.front());
+    bar.change(reveal);
+    ASSERT_TRUE(waitUntil([] { return card().isVisible(); }));
+    EXPECT_TRUE(waitForColor({12, 30}, "#f1f0e9"));
+    EXPECT_TRUE(waitForColor(screen.bottomRight() - QPoint(50, 14), "steelblue"));
 }
 
 TEST_F(AdaptiveBarWindowTest, TheFoldedBarOpensByAClickAndMovesByADrag)
@@ -174,6 +182,36 @@ TEST_F(AdaptiveBarWindowTest, TheFoldedBarOpensByAClickAndMovesByADrag)
     EXPECT_TRUE(waitUntil([] { return card().panelGeometry().width() == 300; }));
 }
 
+TEST_F(AdaptiveBarWindowTest, TheSmallBarMovesByItsWordsAndItsMenuClosesLikeAnyOther)
+{
+    const QString start = "document.querySelector('.button.grow')";
+    const QString more = "document.querySelector('[aria-haspopup=menu]')";
+    ASSERT_TRUE(waitForPage(card().host(), more));
+    const QPoint held = card().pos() + pointOf(card().host(), start);
+    movePointer(held);
+    input({"mousedown", "1"});
+    movePointer(held + QPoint(0, 40));
+    const int bottom = screens.front().visibleFrame.toRect().bottom();
+    movePointer({held.x(), bottom - 30});
+    input({"mouseup", "1"});
+    ASSERT_TRUE(waitUntil([&] { return card().panelGeometry().bottom() == bottom - 8; }));
+    EXPECT_FALSE(session->state().isActive());
+
+    const auto placeOfMore = [&] { return card().pos() + pointOf(card().host(), more); };
+    const QPoint clicked = placeOfMore();
+    for (const bool isByKey : {true, false}) {
+        clickAt(clicked);
+        ASSERT_TRUE(waitForPage(card().host(), "document.querySelector('[role=menu]')"));
+        EXPECT_TRUE(waitUntil([&] { return placeOfMore() == clicked; }));
+        EXPECT_TRUE(waitUntil([] { return card().isActiveWindow(); }));
+        isByKey ? input({"key", "Escape"}) : clickAt({20, 700});
+        EXPECT_TRUE(waitForPage(card().host(), "!document.querySelector('[role=menu]')"));
+        EXPECT_TRUE(waitUntil([] { return !card().isActiveWindow(); }));
+    }
+    input({"type", "one\n"});
+    EXPECT_TRUE(waitUntil([this] { return textBelow() == "one\n"; }));
+}
+
 TEST_F(AdaptiveBarWindowTest, OpensBelowAPanelThatLiesOverIt)
 {
     QWidget panel(nullptr, Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint);
@@ -190,23 +228,17 @@ TEST_F(AdaptiveBarWindowTest, OpensBelowAPanelThatLiesOverIt)
 
 TEST_F(AdaptiveBarWindowTest, MovesToAnotherScreenWhenItsOwnGoes)
 {
-    const auto xrandr = [](const QStringList& arguments) {
-        EXPECT_EQ(QProcess::execute("xrandr", arguments), 0);
-    };
-    xrandr({"--setmonitor", "left", "640/169x800/211+0+0", "screen"});
-    xrandr({"--setmonitor", "right", "640/169x800/211+640+0", "none"});
-    ASSERT_TRUE(waitUntil([] { return QGuiApplication::screens().size() == 2; }));
+    TwoScreens desktop;
     startSession();
     const auto numbered = connectedBarScreens();
     bar.updatePositionFromWindowFrame({960, 400}, numbered.back());
     EXPECT_TRUE(waitUntil([] { return card().panelGeometry().left() >= 640; }));
 
-    xrandr({"--delmonitor", "right"});
+    desktop.unplugRight();
     EXPECT_TRUE(waitUntil([] {
         return QRect(0, 0, 640, 800).contains(card().panelGeometry())
             && QRect(0, 0, 640, 800).contains(strip().panelGeometry());
     }));
-    xrandr({"--delmonitor", "left"});
 }
 
 TEST_F(AdaptiveBarWindowTest, APanelIsPaintedAtEachMomentBetweenCardAndSmallBar)
@@ -269,9 +301,7 @@ TEST_F(AdaptiveBarWindowTest, CanBeSeenAndLeavesTheKeyboardOnEveryDesktop)
 
     for (const char* change : {"full screen", "window"}) {
         input({"key", "alt+Return"}); // is the editor's own for this
-        // i3 puts nothing above a full-screen window that hasn't been its transient from the start.
-        if (qEnvironmentVariable("TEST_WINDOW_MANAGER") != "i3")
-            EXPECT_TRUE(allCanBeSeen()) << change;
+        EXPECT_TRUE(allCanBeSeen()) << change;
         EXPECT_TRUE(goesBelow(change));
     }
 
@@ -286,12 +316,7 @@ TEST_F(AdaptiveBarWindowTest, CanBeSeenAndLeavesTheKeyboardOnEveryDesktop)
 
 TEST_F(AdaptiveBarWindowTest, ItsWindowsStayTogetherOnTheWayToAnotherScreen)
 {
-    const auto xrandr = [](const QStringList& arguments) {
-        EXPECT_EQ(QProcess::execute("xrandr", arguments), 0);
-    };
-    xrandr({"--setmonitor", "left", "640/169x800/211+0+0", "screen"});
-    xrandr({"--setmonitor", "right", "640/169x800/211+640+0", "none"});
-    ASSERT_TRUE(waitUntil([] { return QGuiApplication::screens().size() == 2; }));
+    const TwoScreens desktop;
     // In pixels, as everybody sees them
     const auto placeOf = [](const QWidget& window) {
         QProcess xdotool;
@@ -329,6 +354,4 @@ TEST_F(AdaptiveBarWindowTest, ItsWindowsStayTogetherOnTheWayToAnotherScreen)
         return QRect(640, 0, 640, 800).contains(QRect(placeOf(card()), placeOf(*sideControls)))
             && isNear(placeOf(*sideControls), placeOf(card()) + apart);
     }));
-    xrandr({"--delmonitor", "right"});
-    xrandr({"--delmonitor", "left"});
 }

@@ -15,6 +15,18 @@ protected:
             {.liveSessionID = "id", .modelName = modelName, .activityDetectionMode = mode}, handle);
     }
 
+    // What was sent, texts as they are and the others by their kind.
+    Events sentInputs()
+    {
+        Events inputs;
+        for (const Json& message : takeSent()) {
+            const auto input = message["realtimeInput"].items().begin();
+            inputs.push_back(
+                input.value().is_string() ? input.value().get<std::string>() : input.key());
+        }
+        return inputs;
+    }
+
     // What the model is answered to its calls, each as its tool's name, answer and scheduling.
     Events answersTo(const std::vector<Json>& calls)
     {
@@ -72,15 +84,6 @@ TEST_F(GeminiLiveClientTest, SendsEachInputAsAMessageOfItsOwn)
 TEST_F(GeminiLiveClientTest, TellsOfTheScreenWithTheTextThatFollowsOrWhileTheUserSpeaks)
 {
     const QString screen = "[quillfern current screen context]\nEditor";
-    const auto sentInputs = [this] {
-        Events inputs;
-        for (const Json& message : takeSent()) {
-            const auto input = message["realtimeInput"].items().begin();
-            inputs.push_back(
-                input.value().is_string() ? input.value().get<std::string>() : input.key());
-        }
-        return inputs;
-    };
     const std::string both = screen.toStdString() + "\n\nhello";
     connect(handsFree);
     client->sendText(screen);
@@ -99,6 +102,27 @@ TEST_F(GeminiLiveClientTest, TellsOfTheScreenWithTheTextThatFollowsOrWhileTheUse
     client->sendActivityEnd();
     EXPECT_EQ(
         sentInputs(), Events({"activityStart", screen.toStdString(), "hello", "activityEnd"}));
+}
+
+TEST_F(GeminiLiveClientTest, DoesNotInterruptTheModelForAStatus)
+{
+    const QString status = "[quillfern delegated screen analysis status]\nIt failed";
+    const Events asActivity{"activityStart", status.toStdString(), "activityEnd"};
+    connect(pushToTalk);
+    client->sendText(status);
+    EXPECT_EQ(sentInputs(), asActivity);
+
+    const auto say = [this](const char* content) {
+        const auto count = listener.events.size();
+        peer.say(Json::parse(content));
+        ASSERT_TRUE(waitUntil([&] { return listener.events.size() > count; }));
+    };
+    say(R"({"serverContent":{"modelTurn":{"parts":[{"text":"Well"}]}}})");
+    client->sendText(status);
+    say(R"({"serverContent":{"generationComplete":true}})");
+    EXPECT_EQ(sentInputs(), Events()) << "its voice is still heard";
+    say(R"({"serverContent":{"turnComplete":true}})");
+    EXPECT_EQ(sentInputs(), asActivity);
 }
 
 TEST_F(GeminiLiveClientTest, DropsWhatComesBeforeTheConfirmationAndAfterAnError)

@@ -14,7 +14,7 @@ TEST_F(SessionTest, OnlyALastingLoudVoiceInterruptsTheModel)
     };
     for (const Case& c : {Case{{{0.5, 0.2}, {0.5, 0.05}}, true}, {{{0.17, 1}}, false},
              {{{1, 0.05}, {0, 0.1}, {1, 0.05}, {0, 0.05}}, false},
-             {{{0.5, 0.05}, {0.1, 0.02}, {0.5, 0.04}}, true}}) {
+             {{{0.5, 0.05}, {0.1, 0.02}, {0.5, 0.06}}, true}}) {
         goLive();
         modelSays("Listen", 5s);
         EXPECT_TRUE(microphone.isSuppressed);

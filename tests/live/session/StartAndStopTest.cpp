@@ -102,6 +102,8 @@ TEST_F(SessionTest, OneCanTypeWithoutAMicrophone)
     goLive();
     EXPECT_FALSE(session->state().hasMicrophone());
     EXPECT_TRUE(session->requests().sendTypedPrompt("Hello"));
+    microphone.listener->onAudioPowerLevel(0.1); // plugged in
+    EXPECT_TRUE(session->state().hasMicrophone());
     session->stop();
 
     goLive();

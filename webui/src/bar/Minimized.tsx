@@ -49,7 +49,9 @@ export function Minimized({ state, typed }: MinimizedProps) {
                     <Line state={state} />
                 )}
             </div>
-            {liveStartContext.isChooserPresented && <WaysToStart context={liveStartContext} />}
+            {liveStartContext.isChooserPresented && (
+                <WaysToStart context={liveStartContext} isAbove={state.opensUpwards} />
+            )}
             {textPrompt.showsMinimizedPrompt && !isQuestionInLine && (
                 <div class="small-prompt">
                     <Prompt prompt={textPrompt} typed={typed} />
@@ -137,7 +139,7 @@ function Start({ state }: { state: BarState }) {
             )}
             {offersWaysToStart(state) && (
                 <Tool
-                    icon={isOpen ? "up" : "down"}
+                    icon={isOpen === state.opensUpwards ? "down" : "up"}
                     label={text("bar.waysToStart")}
                     aria-haspopup="menu"
                     aria-expanded={isOpen}
@@ -182,7 +184,12 @@ function start(kind: StartKind) {
     return post("startLiveSession", { kind });
 }
 
-function WaysToStart({ context }: { context: BarState["liveStartContext"] }) {
+interface WaysToStartProps {
+    context: BarState["liveStartContext"];
+    isAbove: boolean;
+}
+
+function WaysToStart({ context, isAbove }: WaysToStartProps) {
     const menu = useRef<HTMLDivElement>(null);
     useLayoutEffect(() => menu.current?.querySelector("button")?.focus(), []);
 
@@ -197,7 +204,7 @@ function WaysToStart({ context }: { context: BarState["liveStartContext"] }) {
     };
     return (
         <div
-            class="ways-to-start"
+            class={`ways-to-start ${isAbove ? "above" : ""}`}
             role="menu"
             aria-label={context.titleText}
             ref={menu}

@@ -167,6 +167,8 @@ export interface BarState extends PageState {
         isChooserPresented: boolean;
         options: StartOption[];
     };
+    // From the small bar's line
+    opensUpwards: boolean;
     projectRoute: {
         isVisible: boolean;
         titleText: string;

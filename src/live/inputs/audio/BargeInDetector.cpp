@@ -3,7 +3,7 @@
 #include <algorithm>
 
 namespace {
-constexpr double momentSeconds = 0.1;
+constexpr double momentSeconds = 0.12;
 constexpr double speechLevel = 0.12;
 constexpr double peakLevel = 0.18; // a steady sound doesn't reach it
 constexpr double highestLevel = 0.2; // so that a keystroke or a knock alone isn't enough

@@ -57,6 +57,7 @@ float EchoCanceller::clean(std::span<float> captured, microseconds deviceLatency
     const auto earliest = std::max(deviceLatency - milliseconds(20), microseconds(0));
     m_processing->set_stream_delay_ms(int(duration_cast<milliseconds>(earliest).count()));
     m_processing->ProcessStream(&capturedChannel, capturedFormat, capturedFormat, &capturedChannel);
+    takeSpeechOverVoice(captured);
 
     // The processing learns the room from the first second of a voice, and lets much of it through
     // till then.
@@ -67,4 +68,18 @@ float EchoCanceller::clean(std::span<float> captured, microseconds deviceLatency
     if (m_voicePieces < learningPieces && m_voicePieces > 0 && m_piecesSinceVoice++ < echoPieces)
         std::ranges::fill(captured, 0.0f);
     return speech;
+}
+
+// Close to a voice it is clearer than what the processing leaves of the user.
+void EchoCanceller::takeSpeechOverVoice(std::span<float> captured)
+{
+    const std::vector<float>& sound = m_speech.sound();
+    if (sound.empty()) return;
+    const size_t step = captured.size() / sound.size();
+    for (size_t i = 0; i < captured.size(); ++i) {
+        const float part = float(i % step + 1) / float(step);
+        const float next = sound[i / step];
+        captured[i] = m_lastSample + part * (next - m_lastSample);
+        if (i % step + 1 == step) m_lastSample = next;
+    }
 }

@@ -23,11 +23,14 @@ public:
     float clean(std::span<float> captured, std::chrono::microseconds deviceLatency);
 
 private:
+    void takeSpeechOverVoice(std::span<float> captured);
+
     int m_playedRate;
     int m_capturedRate;
     // The processing takes as much played as captured sound. What was sent ahead waits here.
     std::deque<float> m_played;
     SpeechOverVoice m_speech;
+    float m_lastSample = 0; // of its sound
     int m_voicePieces = 0; // of 10 ms, in which something was played
     int m_piecesSinceVoice = 0;
     std::unique_ptr<webrtc::AudioProcessing> m_processing;

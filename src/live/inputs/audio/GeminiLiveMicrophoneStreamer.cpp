@@ -109,7 +109,8 @@ void GeminiLiveMicrophoneStreamer::setAudioOutputSuppressionActive(bool isActive
 {
     m_audioQueue.add([this, isActive] {
         m_state.isAudioOutputSuppressionActive = isActive;
-        if (isActive) endHandsFreeStream();
+        if (isActive) return endHandsFreeStream();
+        for (const QByteArray& audioData : m_state.withheldSpeech.take()) sendHandsFree(audioData);
     });
 }
 
@@ -118,15 +119,17 @@ void GeminiLiveMicrophoneStreamer::processCapturedBuffer(const AudioBuffer& buff
     const double power = audioPowerLevel(buffer);
     tell(&Listener::onAudioPowerLevel, power);
     if (m_state.isMicrophoneMuted) return;
+    const bool isHandsFree = m_state.listeningMode == GeminiLiveListeningMode::HandsFree;
+    const QByteArray audioData = m_converter.convertToPCM16(buffer);
     if (m_state.isAudioOutputSuppressionActive) {
+        if (isHandsFree)
+            m_state.withheldSpeech.keep(audioData, buffer.duration(), buffer.speechOverVoice > 0);
         tell(&Listener::onAudioSuppressed, powerLevel(buffer.speechOverVoice), buffer.duration());
         return;
     }
-    const QByteArray audioData = m_converter.convertToPCM16(buffer);
     if (audioData.isEmpty()) return;
-    if (m_state.listeningMode == GeminiLiveListeningMode::HandsFree) {
-        tell(&Listener::onAudioData, audioData);
-        m_state.hasSentHandsFreeAudioSinceLastStreamEnd = true;
+    if (isHandsFree) {
+        sendHandsFree(audioData);
     } else {
         perform(m_state.pushToTalkAudioGate.process(audioData, power, buffer.duration()));
     }
@@ -158,8 +161,15 @@ void GeminiLiveMicrophoneStreamer::endTurn()
     endHandsFreeStream();
 }
 
+void GeminiLiveMicrophoneStreamer::sendHandsFree(const QByteArray& audioData)
+{
+    tell(&Listener::onAudioData, audioData);
+    m_state.hasSentHandsFreeAudioSinceLastStreamEnd = true;
+}
+
 void GeminiLiveMicrophoneStreamer::endHandsFreeStream()
 {
+    m_state.withheldSpeech = {};
     if (std::exchange(m_state.hasSentHandsFreeAudioSinceLastStreamEnd, false))
         tell(&Listener::onAudioStreamEnd);
 }

@@ -4,6 +4,7 @@
 #include "LiveAudioEngine.h"
 #include "LiveMicrophone.h"
 #include "QuillfernPCM16AudioConverter.h"
+#include "WithheldSpeech.h"
 #include "base/SerialQueue.h"
 
 #include <QObject>
@@ -48,11 +49,13 @@ private:
         GeminiLiveListeningMode listeningMode = GeminiLiveListeningMode::PushToTalk;
         bool isMicrophoneMuted = true;
         bool isAudioOutputSuppressionActive = false;
+        WithheldSpeech withheldSpeech; // hands-free
         bool hasSentHandsFreeAudioSinceLastStreamEnd = false;
     };
 
     void processCapturedBuffer(const AudioBuffer& buffer);
     void perform(const std::vector<GeminiLivePushToTalkAudioGate::Action>& actions);
+    void sendHandsFree(const QByteArray& audioData);
     void endHandsFreeStream();
     void endTurn();
 

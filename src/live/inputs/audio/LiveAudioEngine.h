@@ -54,7 +54,8 @@ public:
     };
 
     // Hands over the microphone's sound in buffers of exactly `bufferSize` frames. Replaces an
-    // earlier tap. Throws when there is no microphone; when it goes later, no more buffers come.
+    // earlier tap. Throws when there is no microphone. The tap stays even so, and buffers come as
+    // soon as there is one.
     virtual void installInputTap(int bufferSize, TapHandler handler) = 0;
     virtual void removeInputTap() = 0;
 

@@ -25,7 +25,8 @@ public:
     };
     virtual ~LiveMicrophone() = default;
 
-    // Returns once it hears; starts muted. Throws the text for the user.
+    // Returns once it hears; starts muted. Throws the text for the user, and then still hears a
+    // microphone that is plugged in before stop().
     virtual Task<> start(Setup setup, Listener& listener, std::stop_token stop) = 0;
     // Also one that is just being started. No event comes afterwards.
     virtual void stop() = 0;

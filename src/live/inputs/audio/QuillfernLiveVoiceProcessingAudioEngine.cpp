@@ -24,12 +24,7 @@ QuillfernLiveVoiceProcessingAudioEngine::~QuillfernLiveVoiceProcessingAudioEngin
 void QuillfernLiveVoiceProcessingAudioEngine::installInputTap(int bufferSize, TapHandler handler)
 {
     m_engineQueue.runBlocking([&] {
-        configureVoiceProcessingGraph();
         m_capture.reset();
-        if (!m_connection->hasMicrophone()) {
-            if (!m_playback) close();
-            throw QuillfernLiveVoiceProcessingAudioEngineError::unavailableInputFormat();
-        }
         m_tap = {bufferSize, std::move(handler)};
         startCapture();
     });
@@ -86,9 +81,20 @@ void QuillfernLiveVoiceProcessingAudioEngine::startPlaybackIfNeeded()
 
 void QuillfernLiveVoiceProcessingAudioEngine::startCapture()
 {
-    startPlaybackIfNeeded();
-    m_capture.emplace(
-        *m_connection, *m_playback, *m_echoCanceller, m_tap->bufferSize, m_tap->handler);
+    try {
+        configureVoiceProcessingGraph();
+        if (!m_connection->hasMicrophone()) {
+            if (!m_playback) close();
+            throw QuillfernLiveVoiceProcessingAudioEngineError::unavailableInputFormat();
+        }
+        startPlaybackIfNeeded();
+        m_capture.emplace(
+            *m_connection, *m_playback, *m_echoCanceller, m_tap->bufferSize, m_tap->handler);
+    } catch (const std::exception&) {
+        if (!std::exchange(m_isRecovering, true))
+            m_engineQueue.add([this] { recover(); }, recoveryInterval);
+        throw;
+    }
 }
 
 void QuillfernLiveVoiceProcessingAudioEngine::close()
@@ -100,14 +106,12 @@ void QuillfernLiveVoiceProcessingAudioEngine::close()
 
 void QuillfernLiveVoiceProcessingAudioEngine::recover()
 {
+    m_isRecovering = false;
     if (m_connection && m_connection->isLost()) close();
     if (!m_tap || m_capture) return;
     try {
-        configureVoiceProcessingGraph();
-        if (!m_connection->hasMicrophone())
-            throw QuillfernLiveVoiceProcessingAudioEngineError::unavailableInputFormat();
         startCapture();
     } catch (const std::exception&) {
-        m_engineQueue.add([this] { recover(); }, recoveryInterval);
+        // It goes on looking.
     }
 }

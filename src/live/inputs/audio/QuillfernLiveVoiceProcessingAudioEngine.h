@@ -13,7 +13,7 @@ struct QuillfernLiveVoiceProcessingAudioEngineError : std::runtime_error {
 
 // Microphone and speaker on one connection to the sound server, so that the model's voice can be
 // taken out of what the microphone hears. Nothing is open before the first tap or buffer. While a
-// tap is installed, a sound server that went away is looked for until it is back.
+// tap is installed, a missing microphone or sound server is looked for until it is there.
 class QuillfernLiveVoiceProcessingAudioEngine : public LiveAudioEngine {
 public:
     ~QuillfernLiveVoiceProcessingAudioEngine() override;
@@ -38,6 +38,7 @@ private:
     void recover();
 
     std::optional<Tap> m_tap;
+    bool m_isRecovering = false; // a moment from now
     std::optional<EchoCanceller> m_echoCanceller; // used on the connection's thread
     std::unique_ptr<PulseConnection> m_connection;
     std::optional<PulsePlayback> m_playback;

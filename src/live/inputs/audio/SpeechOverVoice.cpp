@@ -1,9 +1,12 @@
 #include "SpeechOverVoice.h"
 
 #include <speex/speex_echo.h>
+#include <speex/speex_preprocess.h>
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
+#include <numeric>
 #include <vector>
 
 using namespace std::chrono_literals;
@@ -12,17 +15,24 @@ namespace {
 
 // Of 10 ms
 constexpr int learningPieces = 100;
+constexpr int newRoom = 10; // keeps the first piece from counting alone
 constexpr int echoPieces = 20;
 constexpr int noisePieces = 100;
 constexpr int clippedPieces = 4;
-constexpr int silentPieces = 200;
+constexpr int silentPieces = 500; // so that nobody is heard in two ways within a sentence
 
 constexpr auto earlier = 20ms; // than the latency told, to be sure
 constexpr auto longestEcho = 200ms;
+constexpr int coarseRate = 6000;
+constexpr auto comparedTime = 120ms;
+constexpr float alike = 0.55f;
 constexpr float clippedLevel = 0.97f;
 constexpr float audible = 0.02f;
 constexpr float quietestSpeech = 0.012f;
-constexpr float surely = 3.5f; // times as loud as what else it may be
+constexpr float surely = 3; // times as loud as what else it may be
+constexpr float leastLeftOfVoice = 0.036f; // a new sound after a pause leaves more than the others
+constexpr float lowest = 300; // Hz
+constexpr float weightWithoutLow = 1.7f; // makes up for what a person's voice loses below
 
 float rootMeanSquare(std::span<const float> samples)
 {
@@ -35,6 +45,17 @@ void keep(std::deque<float>& recent, float value, size_t count)
 {
     recent.push_back(value);
     if (recent.size() > count) recent.pop_front();
+}
+
+// Appends the changes of a sound, at the coarse rate, which tell two voices apart.
+void keepChanges(std::vector<float>& recent, std::span<const float> samples, int rate,
+    std::chrono::milliseconds length)
+{
+    const size_t step = size_t(rate / coarseRate);
+    for (size_t start = 0; start + step <= samples.size(); start += step)
+        recent.push_back(samples[start + step - 1] - samples[start]);
+    const auto count = size_t(coarseRate * length / 1s);
+    if (recent.size() > count) recent.erase(recent.begin(), recent.end() - std::ptrdiff_t(count));
 }
 
 std::vector<spx_int16_t> toInt16(std::span<const float> samples)
@@ -51,9 +72,16 @@ SpeechOverVoice::SpeechOverVoice(int playedRate)
     : m_rate(playedRate)
     , m_echo(speex_echo_state_init(playedRate / 100, int(playedRate * longestEcho / 1s)),
           speex_echo_state_destroy)
+    , m_suppressor(
+          speex_preprocess_state_init(playedRate / 100, playedRate), speex_preprocess_state_destroy)
+    , m_silentPieces(silentPieces)
 {
     int rate = playedRate;
     speex_echo_ctl(m_echo.get(), SPEEX_ECHO_SET_SAMPLING_RATE, &rate);
+    speex_preprocess_ctl(m_suppressor.get(), SPEEX_PREPROCESS_SET_ECHO_STATE, m_echo.get());
+    int noiseSuppression = -10; // decibels
+    speex_preprocess_ctl(
+        m_suppressor.get(), SPEEX_PREPROCESS_SET_NOISE_SUPPRESS, &noiseSuppression);
 }
 
 SpeechOverVoice::~SpeechOverVoice() = default;
@@ -63,6 +91,7 @@ float SpeechOverVoice::loudness(std::span<const float> played, std::span<const f
 {
     const bool isSilent = std::ranges::all_of(played, [](float sample) { return sample == 0; });
     m_silentPieces = isSilent ? m_silentPieces + 1 : 0;
+    m_sound.clear();
     if (m_silentPieces > silentPieces) return 0; // it costs a twentieth of a processor
 
     delay(played, deviceLatency);
@@ -78,10 +107,12 @@ float SpeechOverVoice::loudness(std::span<const float> played, std::span<const f
     std::vector<spx_int16_t> left(count);
     speex_echo_cancellation(
         m_echo.get(), toInt16(heard).data(), toInt16(voice).data(), left.data());
-    float sum = 0;
-    for (const spx_int16_t sample : left) sum += float(sample) * float(sample);
-    const float leftLoudness = std::sqrt(sum / float(count)) / 32768;
+    speex_preprocess_run(m_suppressor.get(), left.data());
+    for (const spx_int16_t sample : left) m_sound.push_back(float(sample) / 32768);
+    const float leftLoudness = loudnessOf(m_sound);
 
+    keepChanges(m_lastPlayed, voice, m_rate, longestEcho + comparedTime);
+    keepChanges(m_lastLeft, m_sound, m_rate, comparedTime);
     keep(m_recentPlayed, rootMeanSquare(voice), echoPieces);
     keep(m_recentLeft, leftLoudness, noisePieces);
     const float voiceLoudness = std::ranges::max(m_recentPlayed);
@@ -96,14 +127,52 @@ float SpeechOverVoice::loudness(std::span<const float> played, std::span<const f
         * std::max({quietestSpeech / surely, noise, isVoice ? m_leftOfVoice * voiceLoudness : 0});
     if (isVoice) {
         const float part = std::min(leftLoudness / voiceLoudness, surely * m_leftOfVoice);
-        m_leftOfVoice += (part > m_leftOfVoice ? 0.02f : 0.01f) * (part - m_leftOfVoice);
-        m_leftOfVoice = std::max(m_leftOfVoice, 0.003f);
+        // At first it sinks fast, for much is learnt of the room.
+        const float decay = std::max(0.01f, 1 / float(++m_comparedPieces));
+        m_leftOfVoice += (part > m_leftOfVoice ? 0.02f : decay) * (part - m_leftOfVoice);
+        m_leftOfVoice = std::max(m_leftOfVoice, leastLeftOfVoice);
     }
     // Nothing can be foretold of an echo that is cut off.
     const auto isClipped = [](float sample) { return std::abs(sample) > clippedLevel; };
     if (std::ranges::any_of(captured, isClipped)) m_piecesSinceClipped = clippedPieces;
     const bool isUnsure = m_piecesSinceClipped > 0 && m_piecesSinceClipped-- > 0;
-    return leftLoudness > limit && !(isUnsure && leftLoudness < voiceLoudness) ? leftLoudness : 0;
+    if (leftLoudness < limit || (isUnsure && leftLoudness < voiceLoudness)) return 0;
+    if (!isVoice || !isVoiceItself()) return leftLoudness;
+    // The speaker was turned up or moved: the room has to be learnt anew.
+    m_leftOfVoice = 1;
+    m_comparedPieces = newRoom;
+    return 0;
+}
+
+// Whether what is left is what was played, at any time before.
+bool SpeechOverVoice::isVoiceItself() const
+{
+    const size_t count = m_lastLeft.size();
+    const auto power = [count](const float* sound) {
+        return std::inner_product(sound, sound + count, sound, 0.0f);
+    };
+    const float leftPower = power(m_lastLeft.data());
+    for (size_t start = 0; start + count <= m_lastPlayed.size(); ++start) {
+        const float* const played = m_lastPlayed.data() + start;
+        const float common = std::inner_product(played, played + count, m_lastLeft.data(), 0.0f);
+        if (common * common > alike * alike * leftPower * power(played)) return true;
+    }
+    return false;
+}
+
+// The voice's plosives leave low sounds that can't be foretold, so these don't count.
+float SpeechOverVoice::loudnessOf(std::span<const float> left)
+{
+    const float part = 1 - std::exp(-2 * std::numbers::pi_v<float> * lowest / float(m_rate));
+    float sum = 0;
+    for (float sample : left) {
+        for (float& low : m_low) {
+            low += part * (sample - low);
+            sample -= low;
+        }
+        sum += sample * sample;
+    }
+    return weightWithoutLow * std::sqrt(sum / float(left.size()));
 }
 
 // The latency is told a little different each time, which would spoil what was learnt.

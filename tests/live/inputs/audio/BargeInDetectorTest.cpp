@@ -20,12 +20,14 @@ std::vector<float> spoken(const QString& text)
 }
 
 // A long answer in a room, and what somebody there says at `second`. The microphone hears both at
-// twice the answer's rate, the answer `loudness` times as loud as it is.
+// twice the answer's rate, the answer `loudness` times as loud as it is, and only from the second
+// on in which the speaker is turned up.
 bool isInterrupted(const std::vector<float>& answer, float loudness, int delayMilliseconds,
-    const std::vector<float>& words = {}, double second = 0)
+    const std::vector<float>& words = {}, double second = 0, double turnedUp = 0)
 {
     auto sound = echoOf(answer, Voice::sampleRate, delayMilliseconds);
     for (float& sample : sound) sample *= 2 * loudness; // the room halves it
+    std::fill_n(sound.begin(), size_t(turnedUp * Voice::sampleRate * 2), 0.0f);
     const auto start = size_t(second * Voice::sampleRate * 2);
     for (size_t i = 0; i < words.size() * 2 && start + i < sound.size(); ++i)
         sound[start + i] += words[i / 2];
@@ -54,13 +56,15 @@ TEST(BargeInDetector, HearsAShortWordOverTheVoiceButNeverTheVoice)
     for (const float loudness : {0.0f, 0.5f, 1.0f, 1.5f})
         for (const int delay : {20, 120})
             EXPECT_FALSE(isInterrupted(answer, loudness, delay)) << loudness << ' ' << delay;
+    for (const double turnedUp : {4.0, 9.0})
+        EXPECT_FALSE(isInterrupted(answer, 0.6f, 60, {}, 0, turnedUp)) << turnedUp;
     for (const char* const text : {"Stop.", "Wait!"}) {
         const auto words = spoken(text);
         for (const float loudness : {0.5f, 1.0f}) {
             int heard = 0;
             for (int attempt = 0; attempt < 10; ++attempt)
                 heard += isInterrupted(answer, loudness, 60, words, 1.5 + 1.13 * attempt);
-            EXPECT_GE(heard, loudness < 1 ? 9 : 7) << text << loudness;
+            EXPECT_GE(heard, 9) << text << loudness;
         }
     }
 }

@@ -25,7 +25,7 @@ TEST(EchoCanceller, removesTheEchoWhileBothSpeak)
             canceller.clean(
                 std::span(sound).subspan(frame * 480, 480), std::chrono::milliseconds(40));
         }
-        EXPECT_LT(decibelsOf(echo, sound, capturedRate, start), -30) << delay;
-        EXPECT_GT(decibelsOf(person, sound, capturedRate, start), -10) << delay;
+        EXPECT_LT(decibelsOf(echo, sound, capturedRate, start), -20) << delay;
+        EXPECT_GT(decibelsOf(person, sound, capturedRate, start), -1) << delay;
     }
 }

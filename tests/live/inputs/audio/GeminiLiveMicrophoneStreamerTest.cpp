@@ -127,6 +127,32 @@ TEST_F(MicrophoneStreamer, sendsAllHandsFreeAudioAndTellsEachPause)
         (QStringList{"data", "stream end", "suppressed x2", "data", "stream end"}));
 }
 
+// Pieces have 21 ms. `u` is the user, `-` nobody but perhaps the voice.
+TEST_F(MicrophoneStreamer, sendsWhatTheUserSaidOverTheVoiceFromTheFirstWordOn)
+{
+    streamer.setListeningMode(GeminiLiveListeningMode::HandsFree);
+    const QString pause(16, '-');
+    const struct {
+        QString heard;
+        int sent;
+    } cases[] = {
+        {QString(90, '-'), 0}, {pause + "uuuuu", 5 + 9},
+        {pause + "uuu" + QString(10, '-') + "uu--", 17 + 9}, // a breath between two words
+        {"uuu" + pause + '-', 0}, // a cough, long ago
+        {"uuu" + pause + "-uu", 2 + 9}, {QString(200, 'u'), 93}, // two seconds
+    };
+    for (const auto& [heard, sent] : cases) {
+        streamer.setMicrophoneMuted(false);
+        streamer.setAudioOutputSuppressionActive(true);
+        for (const QChar piece : heard)
+            engine.tap({{48000, 1}, std::vector<float>(1024, 0.1f), piece == 'u' ? 0.1f : 0.0f});
+        streamer.setAudioOutputSuppressionActive(false);
+        QStringList expected{QString("suppressed x%1").arg(heard.size())};
+        if (sent > 0) expected += {QString("data x%1").arg(sent), "stream end"};
+        EXPECT_EQ(muteAndTakeLog(), expected) << qPrintable(heard);
+    }
+}
+
 TEST_F(MicrophoneStreamer, endsTheTurnWhenTheModeChanges)
 {
     streamer.setMicrophoneMuted(false);

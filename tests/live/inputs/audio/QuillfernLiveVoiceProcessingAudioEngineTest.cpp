@@ -284,14 +284,18 @@ TEST(VoiceProcessingAudioEngine, keepsNobodyWaitingForASilentSoundServer)
     EXPECT_EQ(failure, "Timeout") << "who can wait is told";
 }
 
-TEST(VoiceProcessingAudioEngine, needsAMicrophone)
+TEST(VoiceProcessingAudioEngine, needsAMicrophoneAndFindsOneThatComesLater)
 {
     PrivateSoundServer server(PrivateSoundServer::Devices::None);
     QuillfernLiveVoiceProcessingAudioEngine engine;
     const auto hasText = testing::ThrowsMessage<QuillfernLiveVoiceProcessingAudioEngineError>(
         testing::StrEq(noMicrophone));
-    EXPECT_THAT([&] { engine.installInputTap(1024, [](AudioBuffer) { }); }, hasText);
+    Recording recording;
+    EXPECT_THAT([&] { engine.installInputTap(1024, recording.handler()); }, hasText);
     expectNothingOpen();
+    PrivateSoundServer::pactl({"load-module", "module-sine-source"});
+    EXPECT_TRUE(waitUntil([&] { return recording.size() > 4800; }));
+    engine.removeInputTap();
 }
 
 TEST(VoiceProcessingAudioEngine, doesNotListenToItselfWhenTheMicrophoneIsUnplugged)
