@@ -147,8 +147,8 @@ void CompanionManager::tellOfLostSignIn()
     const auto& message = m_services.account.validationErrorMessage();
     const bool isLost = m_isStarted && !m_services.account.isGoogleSignedIn() && message;
     if (isLost) m_session.showMessage(message);
-    if (!isLost && m_tellsOfLostSignIn) m_session.showMessage(std::nullopt);
-    m_tellsOfLostSignIn = isLost;
+    if (!isLost && m_state.isSignInLost()) m_session.showMessage(std::nullopt);
+    m_state.isSignInLost.set(isLost);
 }
 
 void CompanionManager::cancelWork()

@@ -92,7 +92,6 @@ private:
 
     const CompanionServices m_services;
     bool m_isStarted = false;
-    bool m_tellsOfLostSignIn = false;
     CompanionState m_state;
     CompanionMemory m_memory;
     SerialQueue m_worker;

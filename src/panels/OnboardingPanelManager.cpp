@@ -233,9 +233,12 @@ void OnboardingPanelManager::handleSignInStateChange(bool isSignedIn)
         m_services.companion.start();
         if (m_panel.isVisible()) m_panel.window()->raise(); // above the bar, which has just come
         if (m_step() == Step::SignIn) m_step.set(Step::Promise);
-        if (m_services.account.hasSignedInByItself() && !launchSurfaceDecision(m_services)) close();
+        const auto lastUserID = std::exchange(m_userID, m_services.account.storedUserID());
+        const bool isBack = m_services.account.hasSignedInByItself() || lastUserID == m_userID;
+        if (isBack && !launchSurfaceDecision(m_services)) close();
         return;
     }
+    if (!m_services.account.validationErrorMessage()) m_userID = std::nullopt; // it was their wish
     // Nothing that follows works for somebody who isn't signed in.
     m_step.set(Step::SignIn);
     m_role = std::nullopt;

@@ -46,6 +46,7 @@ private:
     std::optional<OnboardingUserRole> m_role;
     QString m_otherRole;
     bool m_hasHandledCurrentSignIn = false;
+    std::optional<QString> m_userID; // who is signed in, or has lost their sign-in
 
     WebPanelPage m_page;
     Panel m_panel;

@@ -203,6 +203,21 @@ TEST_F(OnboardingTest, TheBarThatComesWithASignInStaysBelow)
     EXPECT_TRUE(waitUntil([&] { return QApplication::topLevelAt(screen.center()) == panel; }));
 }
 
+TEST_F(OnboardingTest, WhoHasLostTheirSignInIsBackAtOnce)
+{
+    stage.settings.set("hasCompletedGeminiLiveOnboarding", true);
+    makeProgram();
+    for (const bool isLost : {true, false}) {
+        const auto reason = isLost ? std::optional<QString>("It has ended") : std::nullopt;
+        stage.account->signOut(reason, BetaAccessManager::Email::Keep);
+        stage.run();
+        onboarding->show();
+        stage.signIn(ada);
+        stage.run();
+        EXPECT_EQ(onboarding->isVisible(), !isLost);
+    }
+}
+
 TEST_F(OnboardingTest, AsksForWhatIsMissing)
 {
     stage.settings.remove("hasScreenContentPermission");

@@ -62,6 +62,7 @@ const disconnected: LiveStatus = {
     usesGuidedSessionStartTitle: false,
     canStart: true,
     isConnectionLost: false,
+    isSignInLost: false,
 };
 
 const screenPrompt: TextPrompt = {
@@ -376,6 +377,15 @@ export const states: Record<string, Made> = {
             isEnabled: false,
             isScreenAnalysisAvailable: false,
             canToggleMinimizedPrompt: false,
+        },
+    },
+    signInLost: {
+        ...ready,
+        layout: { width: 360, height: 52 },
+        liveStatus: { ...disconnected, isSignInLost: true },
+        content: {
+            ...noContent,
+            minimizedText: "Your sign-in has ended. Sign in again, so that your sessions are saved.",
         },
     },
     folded: {

@@ -50,6 +50,7 @@ AdaptiveBarBindings::AdaptiveBarBindings(
     mirror<bool>(session.isLivePaused, into(&Live::isLivePaused));
     mirror<bool>(session.isVoiceHeard, into(&Live::isVoiceHeard));
     mirror<bool>(session.isConnectionLost, into(&Live::isConnectionLost));
+    mirror<bool>(m_sources.companion.state().isSignInLost, into(&Live::isSignInLost));
     mirror<GeminiLiveHoldShortcut>(m_sources.holdShortcut, [](auto& state, const auto& shortcut) {
         state.liveControl.liveShortcutPrimaryDisplayText = shortcut.displayText();
     });

@@ -304,6 +304,9 @@ void AdaptiveBarManager::continueLostSession()
     m_services.companion.startLiveMode();
 }
 
+// Who isn't signed in comes to onboarding that way.
+void AdaptiveBarManager::signInAgain() { Q_EMIT m_services.notifications.quillfernShowHomePanel(); }
+
 void AdaptiveBarManager::toggleLiveStartChooser()
 {
     if (!showsLiveStartChooserControl(state())) return closeLiveStartChooser();

@@ -86,6 +86,7 @@ public:
     void startLiveSession(AdaptiveBarLiveStartKind kind);
     void toggleLiveSession();
     void continueLostSession(); // in the same project
+    void signInAgain();
     void toggleLiveStartChooser();
     void dismissLiveStartChooser();
     void openProjectHistory();

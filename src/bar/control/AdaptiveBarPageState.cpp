@@ -51,7 +51,8 @@ Json liveStatusJson(const AdaptiveBarState& state)
         {"isMicrophoneMuted", live.isLiveMicrophoneMuted}, {"isLivePaused", live.isLivePaused},
         {"connectedTitleText", toJson(liveControlConnectedTitleText(state))},
         {"usesGuidedSessionStartTitle", usesGuidedSessionStartTitle(state)},
-        {"canStart", live.canStartLiveSession}, {"isConnectionLost", live.isConnectionLost}};
+        {"canStart", live.canStartLiveSession}, {"isConnectionLost", live.isConnectionLost},
+        {"isSignInLost", live.isSignInLost}};
 }
 
 Json contentJson(const AdaptiveBarState& state)

@@ -131,6 +131,7 @@ struct AdaptiveBarLiveControlModel {
     bool isLiveMicrophoneMuted = true;
     bool isLivePaused = false;
     bool isConnectionLost = false; // it ended the last session, which can go on
+    bool isSignInLost = false;
     QString liveShortcutPrimaryDisplayText;
     bool canStartLiveSession = false;
     bool hasSessionInstructions = false;

@@ -6,6 +6,7 @@
 #include "memory/SessionHistoryEntries.h"
 #include "projects/SessionInstructionTemplate.h"
 
+class CompanionManager;
 class CompanionPermissions;
 class GuidedProjects;
 class ScreenQuestionHistory;
@@ -14,6 +15,8 @@ class SessionHistory;
 
 // What everybody may know of the companion, beside what its stores publish themselves.
 struct CompanionState {
+    PublishedBy<CompanionManager, bool> isSignInLost; // the server has ended it
+
     PublishedBy<CompanionPermissions, bool> hasAccessibilityPermission;
     PublishedBy<CompanionPermissions, bool> hasScreenRecordingPermission;
     PublishedBy<CompanionPermissions, bool> hasMicrophonePermission;

@@ -127,6 +127,7 @@ void AdaptiveBarWebContentController::answerSessionActions()
     });
     on("toggleLiveSession", &Manager::toggleLiveSession);
     on("continueLostSession", &Manager::continueLostSession);
+    on("signInAgain", &Manager::signInAgain);
     on("toggleLiveStartChooser", &Manager::toggleLiveStartChooser);
     on("dismissLiveStartChooser", &Manager::dismissLiveStartChooser);
     on("openProjectHistory", &Manager::openProjectHistory);

@@ -4,7 +4,7 @@ import { post } from "../native";
 import { Button, Tool } from "../parts/Controls";
 import { Frond, Icon, type IconName } from "../parts/Marks";
 import { Panel } from "../parts/Panel";
-import { text } from "../texts";
+import { text, type TextKey } from "../texts";
 import { Microphone } from "./Microphone";
 import { Prompt, type TypedPrompt } from "./Prompt";
 import { frondState, isNotice, isRunning, offersWaysToStart } from "./shown";
@@ -73,6 +73,7 @@ function Line({ state }: { state: BarState }) {
         null;
     if (words === null) return <Start state={state} />;
 
+    const wayOn = wayOnFrom(state);
     const look = isAtRest ? "two-lines" : "strong block one-line";
     // As many as the window has room for
     const lines = { "--lines": Math.max(2, Math.floor((state.layout.height - 12) / 20)) };
@@ -95,19 +96,19 @@ function Line({ state }: { state: BarState }) {
                 </span>
             )}
             {listening.isVisible && <Microphone listening={listening} />}
-            {isAtRest &&
-                liveStatus.canStart &&
-                (liveStatus.isConnectionLost ? (
-                    <Button look="compact" onClick={() => post("continueLostSession")}>
-                        {text("continue")}
-                    </Button>
-                ) : (
-                    <Button look="compact" onClick={() => post("toggleLiveSession")}>
-                        {text(isNotice(state) ? "bar.startAgain" : "bar.start")}
-                    </Button>
-                ))}
+            {isAtRest && liveStatus.canStart && (
+                <Button look="compact" onClick={() => post(wayOn.action)}>
+                    {text(wayOn.label)}
+                </Button>
+            )}
         </>
     );
+}
+
+function wayOnFrom(state: BarState): { action: string; label: TextKey } {
+    if (state.liveStatus.isSignInLost) return { action: "signInAgain", label: "settings.signIn" };
+    if (state.liveStatus.isConnectionLost) return { action: "continueLostSession", label: "continue" };
+    return { action: "toggleLiveSession", label: isNotice(state) ? "bar.startAgain" : "bar.start" };
 }
 
 function Start({ state }: { state: BarState }) {

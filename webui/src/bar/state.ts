@@ -34,6 +34,7 @@ export interface LiveStatus {
     canStart: boolean;
     // The last session ended that way and can go on.
     isConnectionLost: boolean;
+    isSignInLost: boolean;
 }
 
 export interface Content {
