@@ -187,13 +187,21 @@ inline void lost(AdaptiveBarState& state)
             .forReading();
 }
 
+inline void signInLost(AdaptiveBarState& state)
+{
+    state.liveControl.canStartLiveSession = state.liveControl.isSignInLost = true;
+    state.liveControl.liveSessionNotice = {
+        .messageText = "Your sign-in has ended. Sign in again, so that your sessions are saved."};
+}
+
 inline std::map<QString, BarEdits> barPictures()
 {
     return {{"ready", {ready}}, {"waysToStart", {waysToStart}}, {"project", {ready, inProject}},
         {"question", {ready, question}}, {"longQuestion", {ready, question, twoLines}},
         {"afterQuestion", {ready, aboutScreen}}, {"listening", {inSession, card}},
-        {"connecting", {connecting}}, {"notice", {notice}}, {"folded", {ready, folded}},
-        {"card", {inSession, opened, card}}, {"cardZh", {inSession, opened, card, inChinese}},
+        {"connecting", {connecting}}, {"notice", {notice}}, {"signInLost", {signInLost}},
+        {"folded", {ready, folded}}, {"card", {inSession, opened, card}},
+        {"cardZh", {inSession, opened, card, inChinese}},
         {"chipPressed", {inSession, opened, card, chips}},
         {"exchange", {inSession, opened, transcript, onNow}},
         {"answeredBelowCard", {inSession, opened, transcript, onNow, shortCard, chips}},

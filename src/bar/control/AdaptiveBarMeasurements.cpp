@@ -125,9 +125,11 @@ QSizeF minimizedSize(const AdaptiveBarState& state, const Measurer& measure)
         && (minimizedText(state) || state.content.screenQuestionAnswerPreview);
     double height = hasTwoLines ? 12 + 2 * measure.line(Text) : line;
     // Why a session has ended is said to the end.
-    if (const auto& notice = state.liveControl.liveSessionNotice; notice && hasTwoLines)
-        height = std::clamp(
-            12 + measure.text(notice->messageText, Text, 190), height, 12 + 8 * measure.line(Text));
+    if (const auto& notice = state.liveControl.liveSessionNotice; notice && hasTwoLines) {
+        const double besideButton = state.liveControl.isSignInLost ? 230 : 190;
+        height = std::clamp(12 + measure.text(notice->messageText, Text, besideButton), height,
+            12 + 8 * measure.line(Text));
+    }
     if (!showsMinimizedTextPrompt(state)) return {width, height};
     // The field for a question stands in the line itself, the one of a session below it.
     const double below = showsMinimizedTextPromptAffordance(state) ? 0 : 42;
