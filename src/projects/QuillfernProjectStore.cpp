@@ -379,6 +379,7 @@ void QuillfernProjectStore::replaceSessions(
 void QuillfernProjectStore::replaceMessages(
     std::vector<QuillfernProjectMessage> loadedMessages, QUuid sessionID)
 {
+    if (!recordWithID(sessions(), sessionID)) return; // deleted while they were on their way
     auto all = recordsWhere(
         messages(), [&](const auto& message) { return message.sessionID != sessionID; });
     std::ranges::move(normalizedMessages(std::move(loadedMessages)), std::back_inserter(all));
