@@ -33,7 +33,7 @@ public:
     std::set<QUuid> storedProjectIDs; // as far as we know
     std::shared_ptr<const ProjectBundleResponse> projectsForLateRecords; // loaded for them
     bool areProjectsLoaded = false;
-    std::set<QString> unstoredLegacyChallenges; // see ChallengeStorage
+    std::set<QString> unstoredLegacyChallenges; // see StorageBootstrap
 
     std::vector<QUuid> draftIDs; // see RecordDelivery
     std::set<QUuid> newRecordIDs; // those that were added meanwhile
@@ -102,6 +102,14 @@ public:
             if (!m_isCurrent) throw NoAccessToken();
             if (changes == queue.changesOf(kind)) co_return result;
         }
+    }
+
+    template <typename Response>
+    Task<Response> loadBehindChanges(
+        StorageKind kind, StorageRoute<EmptyRequest, Response> route, std::stop_token stop)
+    {
+        const auto ask = [this, route](std::stop_token stop) { return load(route, stop); };
+        return loadBehindChanges<Response>(kind, ask, stop);
     }
 
     // All messages of a session: those that are stored, and behind them those that wait.

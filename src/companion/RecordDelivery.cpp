@@ -152,7 +152,7 @@ Task<std::shared_ptr<const ProjectBundleResponse>> RecordDelivery::loadProjects(
         co_return co_await account.postAndRead(
             projectsList, {}, [](auto bundle) { return bundle; }, stop);
     } catch (const std::exception& error) {
-        if (isWorthRepeating(error) || isTroubleOfService(error)) throw;
+        if (maySucceedLater(error)) throw;
         co_return nullptr; // nobody can tell: better an old record than none
     }
 }

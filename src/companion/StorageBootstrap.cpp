@@ -3,8 +3,6 @@
 #include "LateRecords.h"
 #include "LegacyChallenges.h"
 
-using namespace std::chrono_literals;
-
 const std::vector<StorageBootstrap::Step> StorageBootstrap::steps = {
     {"Failed to sync challenges", StorageKind::Challenges, &StorageBootstrap::loadChallenges},
     {"Failed to sync projects", StorageKind::Projects, &StorageBootstrap::loadProjects},
@@ -57,12 +55,12 @@ Task<> StorageBootstrap::run(AccountStorage& account, std::stop_token stop)
                 isLoading.set(true);
             } catch (const std::exception& error) {
                 if (attempt == 1) logStorageFailure(step.failureText, error);
-                if (isWorthRepeating(error) || isTroubleOfService(error)) failed.push_back(step);
+                if (maySucceedLater(error)) failed.push_back(step);
             }
         }
         missing = std::move(failed);
         if (missing.empty()) break;
-        co_await m_clock.sleep(attempt <= 12 ? 5s : 60s, stop);
+        co_await m_clock.sleep(pauseAfter(attempt), stop);
     }
     isLoading.set(false);
 }
@@ -139,23 +137,16 @@ Task<> StorageBootstrap::loadScreenQuestions(AccountStorage& account, std::stop_
 
 Task<> StorageBootstrap::loadWorkflowMemory(AccountStorage& account, std::stop_token stop)
 {
-    using Reply = EntriesResponse<GeminiLiveWorkflowMemoryEntry>;
-    const auto ask = [&account](std::stop_token stop) {
-        return account.load(StorageRoutes::workflowMemoryList, stop);
-    };
-    const auto reply =
-        co_await account.loadBehindChanges<Reply>(StorageKind::WorkflowMemory, ask, stop);
+    const auto reply = co_await account.loadBehindChanges(
+        StorageKind::WorkflowMemory, StorageRoutes::workflowMemoryList, stop);
     account.storedWorkflowMemory = reply.entries;
     m_callbacks.onWorkflowMemoryLoaded(reply.entries);
 }
 
 Task<> StorageBootstrap::loadWorkingContext(AccountStorage& account, std::stop_token stop)
 {
-    const auto ask = [&account](std::stop_token stop) {
-        return account.load(StorageRoutes::workingContextLoad, stop);
-    };
-    const auto reply = co_await account.loadBehindChanges<WorkingContextResponse>(
-        StorageKind::WorkingContext, ask, stop);
+    const auto reply = co_await account.loadBehindChanges(
+        StorageKind::WorkingContext, StorageRoutes::workingContextLoad, stop);
     account.storedWorkingContext = reply;
     if (reply.context)
         m_memory.workingContext.replaceSnapshot(
@@ -175,11 +166,8 @@ void StorageBootstrap::adoptPlan(const AccountStorage& account)
 
 Task<> StorageBootstrap::loadUserProfile(AccountStorage& account, std::stop_token stop)
 {
-    const auto ask = [&account](std::stop_token stop) {
-        return account.load(StorageRoutes::userProfileLoad, stop);
-    };
-    const auto reply = co_await account.loadBehindChanges<UserProfileResponse>(
-        StorageKind::UserProfile, ask, stop);
+    const auto reply = co_await account.loadBehindChanges(
+        StorageKind::UserProfile, StorageRoutes::userProfileLoad, stop);
     account.storedUserProfile = reply;
     if (reply.profile)
         m_memory.userProfile.replaceSnapshot(

@@ -11,14 +11,23 @@ bool isWorthRepeating(const std::exception& error)
     }
     return dynamic_cast<const HttpFailure*>(&error)
         || dynamic_cast<const AccessTokenFailure*>(&error)
-        || dynamic_cast<const NoAccessToken*>(&error)
-        || dynamic_cast<const ServiceInTrouble*>(&error);
+        || dynamic_cast<const NoAccessToken*>(&error);
 }
 
 bool isTroubleOfService(const std::exception& error)
 {
     const auto* refusal = dynamic_cast<const GeminiLiveServerStorageError*>(&error);
     return refusal && refusal->statusCode >= 500;
+}
+
+bool maySucceedLater(const std::exception& error)
+{
+    return isWorthRepeating(error) || isTroubleOfService(error);
+}
+
+std::chrono::seconds pauseAfter(int attempts)
+{
+    return std::chrono::seconds(attempts <= 12 ? 5 : 60);
 }
 
 void logStorageFailure(const char* message, const std::exception& error)

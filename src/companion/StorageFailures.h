@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <stdexcept>
 
 #include <QString>
@@ -15,17 +16,17 @@ class AccessTokenFailure : public std::runtime_error {
     using runtime_error::runtime_error;
 };
 
-// The service can't do it now, and nothing that comes after it may be done before.
-class ServiceInTrouble : public std::runtime_error {
-    using runtime_error::runtime_error;
-};
-
 // Whether the same request may succeed later: it got no answer, or none that says anything of it.
 bool isWorthRepeating(const std::exception& error);
 
 // The service itself is in trouble, which says nothing against the request. It may be for this
 // request alone.
 bool isTroubleOfService(const std::exception& error);
+
+// Either of them
+bool maySucceedLater(const std::exception& error);
+// How long to wait before the next attempt, after so many.
+std::chrono::seconds pauseAfter(int attempts);
 
 // For developers. Says nothing of a route that the server doesn't have, nor when nobody is signed
 // in.

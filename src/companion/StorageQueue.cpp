@@ -2,8 +2,6 @@
 
 #include "RecordRules.h"
 
-using namespace std::chrono_literals;
-
 void StorageQueue::add(UnsentRecord record)
 {
     std::vector<QUuid> replaced;
@@ -132,7 +130,7 @@ void StorageQueue::handleFailure(const UnsentRecord& record, const std::exceptio
         kept->isLate = true;
         kept->isRefused = !isOutage;
     }
-    if (isOutage || isTroubleOfService(failure))
+    if (maySucceedLater(failure))
         retryLater();
     else
         remove(record.id);
@@ -142,7 +140,7 @@ void StorageQueue::retryLater()
 {
     if (m_isFinishing || m_retry.isRunning()) return;
     m_retry.start([this](std::stop_token stop) -> Task<> {
-        co_await m_clock.sleep(++m_retries <= 12 ? 5s : 60s, stop);
+        co_await m_clock.sleep(pauseAfter(++m_retries), stop);
         retryNow();
     });
 }

@@ -11,7 +11,7 @@ template <>
 inline constexpr auto namesOf<CompanionPanelPage> = std::to_array<Name<CompanionPanelPage>>(
     {{CompanionPanelPage::Home, "home"}, {CompanionPanelPage::Settings, "settings"}});
 
-// What the companion panel needs beside them.
+// What the companion panel needs beside what all panels do.
 struct CompanionPanelServices : PanelServices {
     DockIconVisibilityManager& dockIcon;
     ScreenCaptureApplicationVisibilitySettings& screenCapture;

@@ -74,6 +74,7 @@ SpeechOverVoice::SpeechOverVoice(int playedRate)
           speex_echo_state_destroy)
     , m_suppressor(
           speex_preprocess_state_init(playedRate / 100, playedRate), speex_preprocess_state_destroy)
+    , m_comparedPieces(newRoom)
     , m_silentPieces(silentPieces)
 {
     int rate = playedRate;

@@ -45,7 +45,7 @@ private:
     std::vector<float> m_lastLeft;
     float m_leftOfVoice = 1; // at most, as a part of the voice
     int m_voicePieces = 0;
-    int m_comparedPieces = 10; // a start that keeps the first from counting alone
+    int m_comparedPieces;
     int m_piecesSinceClipped = 0;
     int m_silentPieces;
 };
