@@ -36,7 +36,7 @@ public:
     std::set<QString> unstoredLegacyChallenges; // see StorageBootstrap
 
     std::vector<QUuid> draftIDs; // see RecordDelivery
-    std::set<QUuid> newRecordIDs; // those that were added meanwhile
+    std::size_t olderRecords = 0; // how many the delivery had been given before
 
     StorageQueue queue;
     TaskSlot restoring; // what an earlier run of the program left

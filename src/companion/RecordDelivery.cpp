@@ -43,6 +43,7 @@ std::shared_ptr<AccountStorage> RecordDelivery::open(
         [this](AccountStorage& account, UnsentRecord record, std::stop_token stop) {
             return send(account, std::move(record), stop);
         });
+    account->olderRecords = m_addedIDs.size();
     account->restoring.start([this, &account = *account, formerEnds](std::stop_token stop) {
         return restore(account, formerEnds, stop);
     });
@@ -54,8 +55,10 @@ Task<> RecordDelivery::restore(
 {
     for (const auto& end : formerEnds) co_await end.result(stop);
     auto records = co_await m_unsent.load(account.userID, stop);
+    // What was added since is in the queue already, or in that of a later sign-in.
+    const std::set<QUuid> newer(m_addedIDs.begin() + account.olderRecords, m_addedIDs.end());
     std::erase_if(records, [&](const UnsentRecord& record) {
-        return account.newRecordIDs.contains(record.id) || !isReadable(record);
+        return newer.contains(record.id) || !isReadable(record);
     });
     for (UnsentRecord& record : records) {
         record.kind = recordRoute(record.route)->kind;
@@ -82,7 +85,7 @@ void RecordDelivery::add(
         .date = m_services.clock.now(),
         .isOfStoredProject = account.storedProjectIDs.contains(QUuid(about)),
         .kind = recordRoute(route)->kind};
-    if (account.restoring.isRunning()) account.newRecordIDs.insert(record.id);
+    m_addedIDs.push_back(record.id);
     if (m_isDrafting) {
         account.draftIDs.push_back(record.id);
         m_unsent.add(record);

@@ -63,5 +63,6 @@ private:
     const StorageCallbacks& m_callbacks;
     const AccountStorage::Services m_services;
     UnsentRecords m_unsent;
+    std::vector<QUuid> m_addedIDs; // since the start of the program
     bool m_isDrafting = false;
 };

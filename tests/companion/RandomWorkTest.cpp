@@ -46,7 +46,7 @@ public:
         m_gate.network = ServiceGate::Network::Up;
         m_gate.release();
         ASSERT_TRUE(waitUntil([this] {
-            m_computer->clock.advance(60s);
+            if (m_gate.openRequests == 0) m_computer->clock.advance(60s);
             if (m_computer->storage.bootstrap().isLoading()) return false;
             try {
                 m_computer->loadAllMessages();
@@ -195,8 +195,10 @@ private:
     }
     void restart()
     {
+        const QDateTime end = now();
         m_computer = nullptr;
         m_computer = makeComputer();
+        m_computer->advanceTo(end);
         m_computer->signIn(m_gate.signIn(m_person));
     }
     std::unique_ptr<CompanionStage> makeComputer()
@@ -234,7 +236,9 @@ TEST_F(RandomWorkTest, WhenAllIsQuietTheServiceHoldsWhatTheProgramShows)
         RandomWork work(gate, unsigned(seed));
         for (int step = 0; step < 60; ++step) work.step();
         ASSERT_NO_FATAL_FAILURE(work.calmDown());
-        ASSERT_EQ(difference(stored(work.person()), shownBy(work.computer())), "");
+        ASSERT_EQ(difference(
+                      stored(work.person(), work.computer().clock.now()), shownBy(work.computer())),
+            "");
         for (const QUuid& id : work.conversations())
             ASSERT_TRUE(std::ranges::count(work.computer().memory.sessionHistory.entries(), id,
                 [](auto& e) { return e->id; }));

@@ -3,6 +3,8 @@
 #include "base/HttpClient.h"
 #include "service/Service.h"
 
+#include <QScopeGuard>
+
 // The whole service behind a gate, which sees every request and can keep the replies back.
 class ServiceGate {
 public:
@@ -37,6 +39,7 @@ public:
     // Replies of this route wait for release(). "" stands for every route.
     std::optional<QString> heldRoute;
     int heldReplies = 0;
+    int openRequests = 0;
     void release()
     {
         heldRoute = std::nullopt;
@@ -49,6 +52,8 @@ public:
 private:
     Task<ServiceReply> pass(ServiceRequest request, std::stop_token stop)
     {
+        ++openRequests;
+        const auto end = qScopeGuard([this] { --openRequests; });
         const QString route = request.path.section('/', -2);
         if (network == Network::Down) co_return ServiceReply{.status = 503};
         const QByteArray authorization = request.header("Authorization");

@@ -150,9 +150,11 @@ protected:
         return stage;
     }
     // What a program with an empty memory shows.
-    Shown stored(const QString& email = "ada@example.org")
+    Shown stored(const QString& email = "ada@example.org", const QDateTime& now = {})
     {
-        const auto other = loadedProgram(email);
+        const auto other = program(email);
+        if (now.isValid()) other->advanceTo(now);
+        EXPECT_TRUE(other->waitUntilLoaded());
         other->loadAllMessages();
         return shownBy(*other);
     }

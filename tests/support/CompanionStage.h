@@ -44,6 +44,11 @@ struct CompanionStage {
         account.signOut(std::nullopt, BetaAccessManager::Email::Clear);
     }
 
+    // Never back
+    void advanceTo(const QDateTime& time)
+    {
+        clock.advance(std::chrono::milliseconds(std::max(0LL, clock.now().msecsTo(time))));
+    }
     bool waitUntilLoaded()
     {
         return waitUntil([this] { return !storage.bootstrap().isLoading(); });
