@@ -100,6 +100,7 @@ Task<> StorageQueue::run(StorageKind kind, std::stop_token stop)
 {
     while (const UnsentRecord* next = this->next(kind)) {
         const UnsentRecord record = *next;
+        const bool isLastAttempt = m_isFinishing;
         try {
             co_await m_send(record, stop);
             if (stop.stop_requested()) co_return; // it may have destroyed this queue
@@ -107,6 +108,7 @@ Task<> StorageQueue::run(StorageKind kind, std::stop_token stop)
             remove(record.id);
         } catch (const std::exception& failure) {
             if (stop.stop_requested()) co_return;
+            if (m_isFinishing && !isLastAttempt) continue; // it was begun before the end was near
             handleFailure(record, failure);
         }
     }

@@ -56,7 +56,12 @@ Task<std::vector<UnsentRecord>> UnsentRecords::load(QString account, std::stop_t
             return std::vector<UnsentRecord>();
         }
     };
-    auto records = std::move(*co_await runOn(m_worker, read, stop));
+    std::vector<UnsentRecord> records;
+    quint64 writes = 0;
+    do {
+        writes = m_writes;
+        records = std::move(*co_await runOn(m_worker, read, stop));
+    } while (writes != m_writes); // those came after the reading
     // What the disk has not taken
     for (const Change& change : m_changes) {
         std::erase_if(records, [&](const UnsentRecord& record) {
@@ -79,6 +84,7 @@ void UnsentRecords::change(Change change)
 
 void UnsentRecords::write()
 {
+    ++m_writes;
     m_worker.add([this, changes = std::exchange(m_changes, {})] {
         bool isWritten = true;
         QString problem;

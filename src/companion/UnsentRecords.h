@@ -72,6 +72,7 @@ private:
     const std::unique_ptr<UnsentRecordsFile> m_file; // the worker's alone
     std::vector<Change> m_changes; // not written yet
     bool m_isWriting = false;
+    quint64 m_writes = 0; // that were begun
     bool m_hasFailed = false;
     QObject m_context;
     SerialQueue m_worker;
