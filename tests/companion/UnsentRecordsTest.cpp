@@ -150,6 +150,43 @@ TEST_F(UnsentRecordsTest, EachAccountGetsItsOwn)
 }
 
 // Another computer went on meanwhile.
+TEST_F(UnsentRecordsTest, ALaterSignInKeepsWhatAnEarlierOneClears)
+{
+    auto computer = start();
+    const auto talk = [&](const QString& text) {
+        const auto entry = conversation(text, computer->clock.now());
+        computer->memory.sessionHistory.add(entry);
+        computer->storage.syncSessionHistory(entry);
+    };
+    const auto signInAgain = [&] {
+        computer->signOut();
+        computer->signIn(gate.signIn("ada@example.org"));
+    };
+    gate.heldRoute = "";
+    talk("cleared");
+    ASSERT_TRUE(waitUntil([&] { return gate.heldReplies > 0; }));
+    signInAgain(); // and waits for the earlier one's reply
+    computer->storage.syncSessionHistoryClearing();
+    signInAgain();
+    talk("kept");
+    gate.requests.clear();
+    gate.refusedRoutes = {{"session-history/clear", 503}, {"session-history/sync", 503}};
+    gate.release();
+    ASSERT_TRUE(waitUntil([&] {
+        return std::ranges::count(
+                   gate.requests, "session-history/clear", &ServiceGate::Request::route)
+            > 1;
+    }));
+    computer = nullptr;
+    gate.refusedRoutes.clear();
+    computer = start();
+    arrive(*computer);
+    const Shown all = stored();
+    EXPECT_EQ(difference(all, shownBy(*computer)), "");
+    ASSERT_EQ(countOf(all, "session history"), 1);
+    EXPECT_NE(all.at("session history").begin()->find("kept"), std::string::npos);
+}
+
 TEST_F(UnsentRecordsTest, ALateRecordReplacesNothingNewer)
 {
     QuillfernProjectSelection kept, deleted;

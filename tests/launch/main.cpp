@@ -1,13 +1,12 @@
 #include "support/PrivateDisplay.h"
+#include "support/RunTests.h"
 
 #include <QGuiApplication>
-
-#include <gtest/gtest.h>
 
 int main(int argc, char** argv)
 {
     testing::InitGoogleTest(&argc, argv);
     const PrivateDisplay display(PrivateDisplay::WindowManager::Openbox);
     QGuiApplication application(argc, argv);
-    return RUN_ALL_TESTS();
+    return runTests();
 }

@@ -1,4 +1,5 @@
 #include "support/PrivateDisplay.h"
+#include "support/RunTests.h"
 #include "support/SamplePanel.h"
 
 #include <QApplication>
@@ -21,5 +22,5 @@ int main(int argc, char** argv)
     qputenv("QT_QPA_PLATFORM", "xcb");
     prepareWebPanels();
     QApplication application(argc, argv);
-    return RUN_ALL_TESTS();
+    return runTests();
 }

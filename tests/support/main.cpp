@@ -1,10 +1,10 @@
-#include <QCoreApplication>
+#include "support/RunTests.h"
 
-#include <gtest/gtest.h>
+#include <QCoreApplication>
 
 int main(int argc, char** argv)
 {
     testing::InitGoogleTest(&argc, argv);
     QCoreApplication application(argc, argv);
-    return RUN_ALL_TESTS();
+    return runTests();
 }

@@ -2,6 +2,7 @@
 #include "app/Configuration.h"
 #include "companion/StorageFixture.h"
 #include "support/PrivateDisplay.h"
+#include "support/RunTests.h"
 
 #include <QTcpServer>
 
@@ -219,5 +220,5 @@ int main(int argc, char** argv)
     testing::InitGoogleTest(&argc, argv);
     const PrivateDisplay display(PrivateDisplay::WindowManager::Openbox);
     QCoreApplication application(argc, argv);
-    return RUN_ALL_TESTS();
+    return runTests();
 }

@@ -1,8 +1,7 @@
 #include "support/PrivateDisplay.h"
+#include "support/RunTests.h"
 
 #include <QApplication>
-
-#include <gtest/gtest.h>
 
 int main(int argc, char** argv)
 {
@@ -10,5 +9,5 @@ int main(int argc, char** argv)
     const PrivateDisplay display(PrivateDisplay::WindowManager::Openbox);
     qputenv("QT_QPA_PLATFORM", "xcb");
     QApplication application(argc, argv);
-    return RUN_ALL_TESTS();
+    return runTests();
 }

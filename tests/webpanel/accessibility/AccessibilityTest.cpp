@@ -1,4 +1,5 @@
 #include "support/PrivateDisplay.h"
+#include "support/RunTests.h"
 #include "support/SamplePanel.h"
 #include "webpanel/WebPanelWindow.h"
 
@@ -107,5 +108,5 @@ int main(int argc, char** argv)
     }
     prepareWebPanels();
     QApplication application(argc, argv);
-    return RUN_ALL_TESTS();
+    return runTests();
 }

@@ -1,8 +1,7 @@
+#include "support/RunTests.h"
 #include "support/SamplePanel.h"
 
 #include <QApplication>
-
-#include <gtest/gtest.h>
 
 int main(int argc, char** argv)
 {
@@ -10,5 +9,5 @@ int main(int argc, char** argv)
     qputenv("QT_QPA_PLATFORM", "offscreen");
     prepareWebPanels();
     QApplication application(argc, argv);
-    return RUN_ALL_TESTS();
+    return runTests();
 }

@@ -1,13 +1,13 @@
 #include "TestApplication.h"
 
-#include <QCoreApplication>
+#include "support/RunTests.h"
 
-#include <gtest/gtest.h>
+#include <QCoreApplication>
 
 int main(int argc, char** argv)
 {
     if (argc > 1 && QByteArray(argv[1]) == "--application") return runTestApplication();
     testing::InitGoogleTest(&argc, argv);
     QCoreApplication application(argc, argv);
-    return RUN_ALL_TESTS();
+    return runTests();
 }
