@@ -4,12 +4,14 @@
 
 // Tells all failures once more at the end, for who reads only the end of a long output.
 class FailuresAtTheEnd : public testing::EmptyTestEventListener {
+    void OnTestStart(const testing::TestInfo& test) override
+    {
+        m_test = std::string(test.test_suite_name()) + "." + test.name();
+    }
     void OnTestPartResult(const testing::TestPartResult& result) override
     {
         if (!result.failed()) return;
-        const auto* test = testing::UnitTest::GetInstance()->current_test_info();
-        m_failures += std::string(test ? test->name() : "") + "\n"
-            + (result.file_name() ? result.file_name() : "") + ":"
+        m_failures += m_test + "\n" + (result.file_name() ? result.file_name() : "") + ":"
             + std::to_string(result.line_number()) + ": "
             + std::string(result.message()).substr(0, 3000) + "\n";
     }
@@ -18,6 +20,7 @@ class FailuresAtTheEnd : public testing::EmptyTestEventListener {
         if (!m_failures.empty()) std::printf("All failures once more:\n%s\n", m_failures.c_str());
     }
 
+    std::string m_test;
     std::string m_failures;
 };
 
