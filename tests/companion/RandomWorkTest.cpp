@@ -46,7 +46,7 @@ public:
         m_gate.network = ServiceGate::Network::Up;
         m_gate.release();
         ASSERT_TRUE(waitUntil([this] {
-            if (m_gate.openRequests == 0) m_computer->clock.advance(60s);
+            if (m_gate.openRequests == 0) m_computer->clock.advance(5s);
             if (m_computer->storage.bootstrap().isLoading()) return false;
             try {
                 m_computer->loadAllMessages();

@@ -66,7 +66,8 @@ struct CompanionStage {
         runTask([this](std::stop_token stop) { return storage.finish(stop); });
     }
 
-    ManualClock clock{QDateTime::currentDateTimeUtc()};
+    // Early, so that no test reaches the next day
+    ManualClock clock{QDateTime(QDate::currentDate(), QTime(1, 0)).toUTC()};
     Settings settings;
     HttpClient http;
     QuillfernClientContext clientContext{settings};
