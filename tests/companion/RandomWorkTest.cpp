@@ -29,9 +29,9 @@ public:
         static constexpr void (RandomWork::* steps[])() = {&RandomWork::addProject,
             &RandomWork::addProject, &RandomWork::say, &RandomWork::say, &RandomWork::say,
             &RandomWork::deleteProject, &RandomWork::talk, &RandomWork::talk,
-            &RandomWork::deleteConversation, &RandomWork::ask, &RandomWork::ask,
-            &RandomWork::deleteQuestion, &RandomWork::learn, &RandomWork::learn,
-            &RandomWork::goOnWithChallenge, &RandomWork::goOnWithChallenge,
+            &RandomWork::goOnTalking, &RandomWork::goOnTalking, &RandomWork::deleteConversation,
+            &RandomWork::ask, &RandomWork::ask, &RandomWork::deleteQuestion, &RandomWork::learn,
+            &RandomWork::learn, &RandomWork::goOnWithChallenge, &RandomWork::goOnWithChallenge,
             &RandomWork::clearHistory, &RandomWork::clearEverything, &RandomWork::changeNetwork,
             &RandomWork::changeNetwork, &RandomWork::refuseRoute, &RandomWork::refuseRoute,
             &RandomWork::holdReplies, &RandomWork::holdReplies, &RandomWork::wait,
@@ -42,6 +42,7 @@ public:
 
     void calmDown()
     {
+        if (m_running) talk();
         m_gate.refusedRoutes.clear();
         m_gate.network = ServiceGate::Network::Up;
         m_gate.release();
@@ -100,10 +101,25 @@ private:
     }
     void talk()
     {
-        const auto entry = conversation(text(), now());
+        const auto entry = m_running.value_or(conversation(text(), now()));
+        m_running = std::nullopt;
         memory().sessionHistory.add(entry);
         m_conversations[m_person].insert(entry.id);
         storage().syncSessionHistory(entry);
+        saveDraft();
+    }
+    // A talk that is not over yet
+    void goOnTalking()
+    {
+        if (!m_running) m_running = conversation(text(), now());
+        m_running->transcriptEntries[0].text += " and so on";
+        saveDraft();
+    }
+    void saveDraft()
+    {
+        storage().replaceDraft([this] {
+            if (m_running) storage().syncSessionHistory(*m_running);
+        });
     }
     void deleteConversation()
     {
@@ -118,6 +134,7 @@ private:
         memory().sessionHistory.clear();
         m_conversations[m_person].clear();
         storage().syncSessionHistoryClearing();
+        saveDraft();
     }
     void ask()
     {
@@ -157,6 +174,7 @@ private:
         m_computer->workflowMemory.clear();
         storage().clearAllUserData();
         m_conversations[m_person].clear();
+        saveDraft();
     }
 
     void changeNetwork()
@@ -195,6 +213,8 @@ private:
     }
     void restart()
     {
+        if (m_running) m_conversations[m_person].insert(m_running->id);
+        m_running = std::nullopt;
         const QDateTime end = now();
         m_computer = nullptr;
         m_computer = makeComputer();
@@ -208,6 +228,7 @@ private:
     }
     void changeUser()
     {
+        if (m_running) talk();
         m_computer->signOut();
         signIn();
     }
@@ -217,6 +238,7 @@ private:
     const QStringList m_people;
     QString m_person;
     int m_count = 0;
+    std::optional<GeminiLiveSessionHistoryEntry> m_running;
     std::map<QString, std::set<QUuid>> m_conversations;
     const QTemporaryDir m_folder;
     std::unique_ptr<CompanionStage> m_computer = makeComputer();
