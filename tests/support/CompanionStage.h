@@ -55,7 +55,7 @@ struct CompanionStage {
     }
     void loadAllMessages()
     {
-        for (const auto& session : memory.projects.sessions())
+        for (const auto& session : std::vector(memory.projects.sessions()))
             runTask([&](std::stop_token stop) {
                 return storage.loadProjectMessages(session.id, stop);
             });
