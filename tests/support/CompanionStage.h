@@ -66,8 +66,9 @@ struct CompanionStage {
         runTask([this](std::stop_token stop) { return storage.finish(stop); });
     }
 
-    // Early, so that no test reaches the next day
-    ManualClock clock{QDateTime(QDate::currentDate(), QTime(1, 0)).toUTC()};
+    // One for all, and early, so that no test reaches the next day
+    inline static const QDateTime firstHour = QDateTime(QDate::currentDate(), QTime(1, 0)).toUTC();
+    ManualClock clock{firstHour};
     Settings settings;
     HttpClient http;
     QuillfernClientContext clientContext{settings};
