@@ -15,17 +15,17 @@ namespace {
 
 // Of 10 ms
 constexpr int learningPieces = 100;
-constexpr int newRoom = 10; // keeps the first piece from counting alone
 constexpr int echoPieces = 20;
 constexpr int noisePieces = 100;
-constexpr int clippedPieces = 4;
 constexpr int silentPieces = 500; // so that nobody is heard in two ways within a sentence
 
 constexpr auto earlier = 20ms; // than the latency told, to be sure
 constexpr auto longestEcho = 200ms;
 constexpr int coarseRate = 6000;
 constexpr auto comparedTime = 120ms;
-constexpr float alike = 0.55f;
+constexpr auto leastComparedTime = 40ms;
+constexpr float alike = 0.45f;
+constexpr float quietBeginning = 0.02f; // of the power of what is compared
 constexpr float clippedLevel = 0.97f;
 constexpr float audible = 0.02f;
 constexpr float quietestSpeech = 0.012f;
@@ -74,7 +74,6 @@ SpeechOverVoice::SpeechOverVoice(int playedRate)
           speex_echo_state_destroy)
     , m_suppressor(
           speex_preprocess_state_init(playedRate / 100, playedRate), speex_preprocess_state_destroy)
-    , m_comparedPieces(newRoom)
     , m_silentPieces(silentPieces)
 {
     int rate = playedRate;
@@ -108,17 +107,18 @@ float SpeechOverVoice::loudness(std::span<const float> played, std::span<const f
     std::vector<spx_int16_t> left(count);
     speex_echo_cancellation(
         m_echo.get(), toInt16(heard).data(), toInt16(voice).data(), left.data());
+    keep(m_recentPlayed, rootMeanSquare(voice), echoPieces);
+    const float voiceLoudness = std::ranges::max(m_recentPlayed);
+    const bool isVoice = voiceLoudness > audible;
+    if (isVoice) takeLouderEcho(left, heard, captured);
     speex_preprocess_run(m_suppressor.get(), left.data());
     for (const spx_int16_t sample : left) m_sound.push_back(float(sample) / 32768);
     const float leftLoudness = loudnessOf(m_sound);
 
     keepChanges(m_lastPlayed, voice, m_rate, longestEcho + comparedTime);
     keepChanges(m_lastLeft, m_sound, m_rate, comparedTime);
-    keep(m_recentPlayed, rootMeanSquare(voice), echoPieces);
     keep(m_recentLeft, leftLoudness, noisePieces);
-    const float voiceLoudness = std::ranges::max(m_recentPlayed);
     const float noise = std::ranges::min(m_recentLeft);
-    const bool isVoice = voiceLoudness > audible;
     if (isVoice && m_voicePieces < learningPieces) {
         ++m_voicePieces;
         return 0;
@@ -133,29 +133,53 @@ float SpeechOverVoice::loudness(std::span<const float> played, std::span<const f
         m_leftOfVoice += (part > m_leftOfVoice ? 0.02f : decay) * (part - m_leftOfVoice);
         m_leftOfVoice = std::max(m_leftOfVoice, leastLeftOfVoice);
     }
-    // Nothing can be foretold of an echo that is cut off.
-    const auto isClipped = [](float sample) { return std::abs(sample) > clippedLevel; };
-    if (std::ranges::any_of(captured, isClipped)) m_piecesSinceClipped = clippedPieces;
-    const bool isUnsure = m_piecesSinceClipped > 0 && m_piecesSinceClipped-- > 0;
-    if (leftLoudness < limit || (isUnsure && leftLoudness < voiceLoudness)) return 0;
-    if (!isVoice || !isVoiceItself()) return leftLoudness;
-    // The speaker was turned up or moved: the room has to be learnt anew.
-    m_leftOfVoice = 1;
-    m_comparedPieces = newRoom;
-    return 0;
+    return leftLoudness < limit || (isVoice && isVoiceItself()) ? 0 : leftLoudness;
 }
 
-// Whether what is left is what was played, at any time before.
+// Where the speaker is turned up, the echo is still the foretold one, only louder. Of an echo that
+// the microphone cuts off nothing can be foretold.
+void SpeechOverVoice::takeLouderEcho(
+    std::span<std::int16_t> left, std::span<const float> heard, std::span<const float> captured)
+{
+    const auto isClipped = [](float sample) { return std::abs(sample) > clippedLevel; };
+    const size_t step = captured.size() / left.size();
+    std::vector<float> foretold(left.size());
+    float common = 0;
+    float power = 1e5f; // so that hardly any echo counts for nothing
+    for (size_t i = 0; i < left.size(); ++i) {
+        if (std::ranges::any_of(captured.subspan(i * step, step), isClipped))
+            left[i] = 0;
+        else
+            foretold[i] = heard[i] * 32767 - float(left[i]);
+        common += foretold[i] * float(left[i]);
+        power += foretold[i] * foretold[i];
+    }
+    for (size_t i = 0; i < left.size(); ++i) {
+        const float rest = float(left[i]) - common / power * foretold[i];
+        left[i] = std::int16_t(std::clamp(rest, -32767.0f, 32767.0f));
+    }
+}
+
+// Whether what is left is what was played, at any time before: the speaker was switched on or
+// moved.
 bool SpeechOverVoice::isVoiceItself() const
 {
-    const size_t count = m_lastLeft.size();
-    const auto power = [count](const float* sound) {
-        return std::inner_product(sound, sound + count, sound, 0.0f);
+    const auto power = [](std::span<const float> sound) {
+        return std::inner_product(sound.begin(), sound.end(), sound.begin(), 0.0f);
     };
-    const float leftPower = power(m_lastLeft.data());
-    for (size_t start = 0; start + count <= m_lastPlayed.size(); ++start) {
-        const float* const played = m_lastPlayed.data() + start;
-        const float common = std::inner_product(played, played + count, m_lastLeft.data(), 0.0f);
+    // What was played before anything was left would only blur the likeness.
+    std::span<const float> left = m_lastLeft;
+    const auto least = size_t(coarseRate * leastComparedTime / 1s);
+    const float quiet = quietBeginning * power(left);
+    for (float before = 0; left.size() > least; left = left.subspan(1)) {
+        before += left.front() * left.front();
+        if (before >= quiet) break;
+    }
+    const float leftPower = power(left);
+    const size_t first = m_lastLeft.size() - left.size();
+    for (size_t start = first; start + left.size() <= m_lastPlayed.size(); ++start) {
+        const auto played = std::span(m_lastPlayed).subspan(start, left.size());
+        const float common = std::inner_product(played.begin(), played.end(), left.begin(), 0.0f);
         if (common * common > alike * alike * leftPower * power(played)) return true;
     }
     return false;

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <chrono>
+#include <cstdint>
 #include <deque>
 #include <memory>
 #include <span>
@@ -28,6 +29,8 @@ public:
     const std::vector<float>& sound() const { return m_sound; }
 
 private:
+    void takeLouderEcho(std::span<std::int16_t> left, std::span<const float> heard,
+        std::span<const float> captured);
     bool isVoiceItself() const;
     float loudnessOf(std::span<const float> left);
     void delay(std::span<const float> played, std::chrono::microseconds deviceLatency);
@@ -45,7 +48,6 @@ private:
     std::vector<float> m_lastLeft;
     float m_leftOfVoice = 1; // at most, as a part of the voice
     int m_voicePieces = 0;
-    int m_comparedPieces;
-    int m_piecesSinceClipped = 0;
+    int m_comparedPieces = 10; // keeps the first from counting alone
     int m_silentPieces;
 };

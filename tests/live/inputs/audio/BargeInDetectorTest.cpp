@@ -56,11 +56,11 @@ TEST(BargeInDetector, HearsAShortWordOverTheVoiceButNeverTheVoice)
     for (const float loudness : {0.0f, 0.5f, 1.0f, 1.5f})
         for (const int delay : {20, 120})
             EXPECT_FALSE(isInterrupted(answer, loudness, delay)) << loudness << ' ' << delay;
-    for (const double turnedUp : {4.0, 9.0})
+    for (const double turnedUp : {4.0, 9.0, 12.0})
         EXPECT_FALSE(isInterrupted(answer, 0.6f, 60, {}, 0, turnedUp)) << turnedUp;
     for (const char* const text : {"Stop.", "Wait!"}) {
         const auto words = spoken(text);
-        for (const float loudness : {0.5f, 1.0f}) {
+        for (const float loudness : {0.5f, 1.0f, 1.5f}) {
             int heard = 0;
             for (int attempt = 0; attempt < 10; ++attempt)
                 heard += isInterrupted(answer, loudness, 60, words, 1.5 + 1.13 * attempt);
