@@ -10,8 +10,11 @@ const isTextField = (element) =>
     element.matches("textarea, [contenteditable], input:not([type]), input[type=text]") ||
     element.matches("input[type=search], input[type=email], input[type=password]");
 
-// Somebody has come by the Tab key.
-window.__quillfernHasKeyboard = () => (isTyping = true);
+// Somebody has come by the Tab key. They pressed it in another window.
+window.__quillfernHasKeyboard = () => {
+    isTyping = true;
+    lastKey = "Tab";
+};
 
 addEventListener("pointerdown", () => (lastKey = ""), true);
 addEventListener("keydown", ({ key }) => (lastKey = key), true);
