@@ -86,6 +86,8 @@ TEST_F(AdaptiveBarWindowTest, WhoHasNoMouseUsesItByTheTabKeyAndLeavesItByEscape)
     startSession();
     windows.takeKeyboard();
     ASSERT_TRUE(waitUntil([] { return card().isActiveWindow(); }));
+    ASSERT_TRUE(waitForPage(card().host(), "document.activeElement.matches('button')"));
+    evaluate(card().host(), "document.activeElement.blur()"); // as when a new card takes its place
     input({"key", "shift+Tab"}); // from the card's first control to the strip's last one
     ASSERT_TRUE(waitUntil([] { return strip().isActiveWindow(); }));
     EXPECT_TRUE(waitForPage(strip().host(), "document.activeElement.matches('button')"));
