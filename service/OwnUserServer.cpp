@@ -13,7 +13,7 @@
 
 namespace {
 
-// None when the kernel can't be asked.
+// None when the kernel can't be asked, or knows no such connection.
 std::optional<uid_t> askedOwnerOf(const sockaddr_in& end, const sockaddr_in& otherEnd)
 {
     struct {

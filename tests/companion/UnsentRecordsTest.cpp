@@ -149,7 +149,6 @@ TEST_F(UnsentRecordsTest, EachAccountGetsItsOwn)
     }
 }
 
-// Another computer went on meanwhile.
 TEST_F(UnsentRecordsTest, ALaterSignInKeepsWhatAnEarlierOneClears)
 {
     auto computer = start();
@@ -187,6 +186,7 @@ TEST_F(UnsentRecordsTest, ALaterSignInKeepsWhatAnEarlierOneClears)
     EXPECT_NE(all.at("session history").begin()->find("kept"), std::string::npos);
 }
 
+// Another computer went on meanwhile.
 TEST_F(UnsentRecordsTest, ALateRecordReplacesNothingNewer)
 {
     QuillfernProjectSelection kept, deleted;

@@ -13,6 +13,7 @@ after(() => {
     return browser.close();
 });
 const page = await browser.newPage();
+await page.route("**/esbuild", (route) => route.abort()); // which reloads the page after each build
 const address = new URL("/", String(await once(server.stdout, "data"))).href;
 
 async function show(state) {
