@@ -74,7 +74,7 @@ void CompanionManager::start()
 {
     const auto userID = m_services.account.storedUserID();
     if (!m_services.account.isGoogleSignedIn() || !userID) return;
-    // The session's instructions outlast the program, so this must, too.
+    // Somebody else may have signed in since the program last ran.
     const QString lastUserID = m_services.settings.text(UserDefaultsKeyCatalog::companionUserID);
     if (!lastUserID.isEmpty() && lastUserID != *userID) {
         stop();

@@ -28,7 +28,7 @@ TEST(LiveOverlays, ShowTheSessionAtTheEdgeOfTheScreenUntilItEnds)
         .titleText = "Next", .copyableText = "ls -l", .shouldShowPanel = true});
     EXPECT_EQ(overlays.cardText(), "Next\nls -l");
     overlays.show(GeminiLiveTodoPlanDirective{.plan = GeminiLiveTodoPlan{.titleText = "Site",
-                                                   .tasks = {{.id = "1", .labelText = "Write"}}}});
+                                                  .tasks = {{.id = "1", .labelText = "Write"}}}});
     EXPECT_TRUE(waitUntil([&] { return colorAt(inPlan) == paper; }));
     EXPECT_TRUE(overlays.planText()->startsWith("Site\n"));
 
