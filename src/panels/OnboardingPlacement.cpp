@@ -11,7 +11,7 @@ QSize onboardingPanelSize(OnboardingStep step, int contentHeight, const QRect& s
 {
     const int width = step == OnboardingStep::FirstSession ? 560 : 380;
     const int height = std::max(contentHeight, minimumOnboardingHeight(step));
-    return {width, std::min(height, screen.height())};
+    return sizeOn(screen, {width, height});
 }
 
 static QRect aroundMiddleOf(const QRect& panel, QSize size)

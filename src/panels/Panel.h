@@ -1,5 +1,6 @@
 #pragma once
 
+#include "KeptSize.h"
 #include "webpanel/WebPanelWindow.h"
 
 // The window of a panel. It is built with its page when it is first shown.
@@ -24,11 +25,9 @@ public:
     WebPanelWindow* window() const { return m_window.get(); }
 
 private:
-    void moveOntoScreen();
-
     WebPanelEngine& m_engine;
     const QString m_surface;
     WebPanelActionHandler& m_page;
     std::unique_ptr<WebPanelWindow> m_window;
-    QObject m_context; // of the connection to the screens
+    std::optional<KeptSize> m_size; // of that window
 };

@@ -1,31 +1,38 @@
 #include "PanelPlacement.h"
 
+#include "webpanel/WholePixels.h"
+
 #include <QCursor>
 #include <QGuiApplication>
 #include <QScreen>
 
 #include <algorithm>
 
-static QRect screenAt(QPoint point)
+static const QScreen& screenAt(QPoint point)
 {
     const QScreen* screen = QGuiApplication::screenAt(point);
-    if (!screen) screen = QGuiApplication::primaryScreen();
-    return screen->availableGeometry();
+    return screen ? *screen : *QGuiApplication::primaryScreen();
 }
 
-QRect screenUnderPointer() { return screenAt(QCursor::pos()); }
+QRect screenUnderPointer() { return screenAt(QCursor::pos()).availableGeometry(); }
 
 QRect screenOf(const QRect& panel)
 {
-    return QGuiApplication::screenAt(panel.center()) ? screenAt(panel.center())
-                                                     : screenUnderPointer();
+    const QScreen* screen = QGuiApplication::screenAt(panel.center());
+    return screen ? screen->availableGeometry() : screenUnderPointer();
+}
+
+QSize sizeOn(const QRect& screen, QSize wanted)
+{
+    const double scale = screenAt(screen.center()).devicePixelRatio();
+    return wholePixels(wanted, scale).boundedTo(wholePixels(screen.size(), scale, Rounding::Down));
 }
 
 QRect centeredIn(const QRect& screen, QSize size)
 {
-    QRect panel({}, size);
-    panel.moveCenter(screen.center());
-    return panel;
+    size = sizeOn(screen, size);
+    const QSize free = screen.size() - size;
+    return {screen.topLeft() + QPoint(free.width() / 2, free.height() / 2), size};
 }
 
 QRect movedInto(const QRect& screen, QRect panel)

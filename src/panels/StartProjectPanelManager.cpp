@@ -42,8 +42,7 @@ StartProjectPanelManager::StartProjectPanelManager(const PanelServices& services
 void StartProjectPanelManager::show()
 {
     m_userID = m_services.account.storedUserID();
-    const QRect screen = screenUnderPointer();
-    m_panel.show(centeredIn(screen, {width, std::min(m_height.pixels(), screen.height())}));
+    m_panel.show(centeredIn(screenUnderPointer(), {width, m_height.pixels()}));
 }
 
 void StartProjectPanelManager::close()
@@ -60,7 +59,7 @@ void StartProjectPanelManager::fitToContents()
     if (!m_panel.isVisible()) return;
     QRect panel = m_panel.geometry();
     const QRect screen = screenOf(panel);
-    panel.setHeight(std::min(m_height.pixels(), screen.height()));
+    panel.setSize(sizeOn(screen, {width, m_height.pixels()}));
     m_panel.setGeometry(movedInto(screen, panel));
 }
 

@@ -1,5 +1,6 @@
 #include "PanelWindow.h"
 
+#include "WholePixels.h"
 #include "base/Task.h"
 #include "platform/WindowHints.h"
 
@@ -15,9 +16,10 @@ PanelWindow::PanelWindow()
 
 void PanelWindow::setPanelGeometry(const QRect& panel)
 {
-    const QRect window = panel + rim();
+    QRect window = panel + rim();
     m_place = window.topLeft();
     m_size = window.size();
+    window.setSize(fixSize());
     const bool isNoChange = geometry() == window && !std::exchange(m_isMovedPastQt, false);
     setGeometry(window);
     // Window managers move one that grows, so that its rim is on the screen, too.
@@ -60,8 +62,21 @@ QMargins PanelWindow::rim() const
     return m_hasRim ? QMargins(width, width, width, width) : QMargins();
 }
 
+// Returns the size in whole pixels. Window managers neither maximize nor tile a window that can
+// have no other. Limits of the widget would change its size at once, before its place.
+QSize PanelWindow::fixSize()
+{
+    const QSize size = wholePixels(m_size, devicePixelRatio());
+    if (QWindow* handle = windowHandle()) {
+        handle->setMinimumSize(size);
+        handle->setMaximumSize(size);
+    }
+    return size;
+}
+
 void PanelWindow::showEvent(QShowEvent*)
 {
+    if (m_size.isValid()) resize(fixSize());
     m_isSettled = false;
     showOnAllDesktops(*windowHandle());
     showWhileOthersAreActive(*windowHandle());
@@ -83,7 +98,7 @@ void PanelWindow::resizeEvent(QResizeEvent*)
     // On a screen of another scale the window keeps its pixels, which are too few or too many
     // there.
     if (std::exchange(m_scale, devicePixelRatio()) != devicePixelRatio() && m_size.isValid())
-        later(this, [this] { resize(m_size); });
+        later(this, [this] { resize(fixSize()); });
 }
 
 // Clicks on the rim are meant for the windows that show through it.

@@ -12,6 +12,7 @@ public:
 
     // The panel as the user sees it, without the rim.
     QRect panelGeometry() const { return geometry() - rim(); }
+    // Its size is rounded up to whole pixels, and the user can't change it.
     void setPanelGeometry(const QRect& panel);
     // Without a change of its size, to a place beside that screen, too.
     void movePanel(QPoint corner, const QScreen& screen);
@@ -36,6 +37,7 @@ protected:
 
 private:
     QMargins rim() const;
+    QSize fixSize();
     void updateClickArea();
 
     bool m_hasRim = true;

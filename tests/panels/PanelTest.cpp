@@ -2,6 +2,7 @@
 #include "panels/PanelPlacement.h"
 #include "support/DesktopInput.h"
 #include "support/SamplePanel.h"
+#include "webpanel/WholePixels.h"
 
 #include <gtest/gtest.h>
 
@@ -9,9 +10,25 @@ TEST(PanelPlacement, KeepsPanelsOnTheScreen)
 {
     const QRect screen(100, 30, 1000, 700);
     EXPECT_EQ(centeredIn(screen, {400, 300}), QRect(400, 230, 400, 300));
+    EXPECT_EQ(centeredIn(screen, {400, 900}), QRect(400, 30, 400, 700));
     EXPECT_EQ(movedInto(screen, {900, 600, 400, 300}), QRect(700, 430, 400, 300));
     EXPECT_EQ(movedInto(screen, {0, 0, 400, 300}), QRect(100, 30, 400, 300));
     EXPECT_EQ(movedInto(screen, {500, 500, 400, 900}), QRect(500, 30, 400, 900));
+}
+
+TEST(WholePixels, AreAtMostThreePointsAway)
+{
+    const struct {
+        int points;
+        double scale;
+        int up, down;
+    } cases[] = {{381, 1, 381, 381}, {381, 2, 381, 381}, {381, 1.5, 382, 380},
+        {381, 1.25, 384, 380}, {380, 1.75, 380, 380}, {381, 4 / 3.0, 381, 381},
+        {383, 1.1, 383, 380}};
+    for (const auto& [points, scale, up, down] : cases) {
+        EXPECT_EQ(wholePixels(points, scale), up) << points << " at " << scale;
+        EXPECT_EQ(wholePixels(points, scale, Rounding::Down), down) << points << " at " << scale;
+    }
 }
 
 TEST(Panel, IsBuiltShownHiddenAndForgotten)

@@ -1,0 +1,44 @@
+#include "KeptSize.h"
+
+#include "PanelPlacement.h"
+#include "platform/Pointer.h"
+
+#include <QGuiApplication>
+#include <QScreen>
+
+KeptSize::KeptSize(PanelWindow& window) : m_window(window)
+{
+    // A moment later: Qt and the window manager move the window, too.
+    m_restoring.setInterval(std::chrono::milliseconds(100));
+    m_restoring.callOnTimeout([this] { restore(); });
+    connect(qGuiApp, &QGuiApplication::screenRemoved, this, [this] { m_restoring.start(); });
+    window.installEventFilter(this);
+}
+
+void KeptSize::setGeometry(const QRect& panel)
+{
+    m_size = panel.size();
+    m_window.setPanelGeometry(panel);
+}
+
+bool KeptSize::eventFilter(QObject*, QEvent* event)
+{
+    if (event->type() == QEvent::Move || event->type() == QEvent::Resize) {
+        const double before = std::exchange(m_scale, m_window.devicePixelRatio());
+        if (before != 0 && before != m_scale) m_restoring.start();
+    } else if (event->type() == QEvent::WindowStateChange && isEnlarged()) {
+        m_restoring.start(); // openbox minds no limits
+    }
+    return false;
+}
+
+void KeptSize::restore()
+{
+    if (isPointerButtonHeld()) return; // xfwm4 and KWin overhear it while they move the window
+    m_restoring.stop();
+    if (!m_window.isVisible()) return;
+    if (isEnlarged()) return m_window.setWindowState(Qt::WindowNoState);
+    const QRect panel = m_window.panelGeometry();
+    const QRect screen = screenOf(panel);
+    m_window.setPanelGeometry(movedInto(screen, {panel.topLeft(), sizeOn(screen, m_size)}));
+}

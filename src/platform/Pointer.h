@@ -1,0 +1,4 @@
+#pragma once
+
+// Also while a window manager or another program has the pointer.
+bool isPointerButtonHeld();
