@@ -56,7 +56,7 @@ public:
     {
         m_listening.setListeningActive(isActive, source);
     }
-    void keepDisposableProject() override { m_liveMode.keepDisposableProject(); }
+    void summarizeAndEndSession() override { m_liveMode.summarizeAndEndSession(); }
     bool canDiscardSessionWithoutSummary() const override
     {
         return m_liveMode.canDiscardSessionWithoutSummary();

@@ -97,6 +97,14 @@ void LiveMode::stopSession()
     m_services.bar.change(resetToIdleMinimized);
 }
 
+void LiveMode::summarizeAndEndSession()
+{
+    // A second click would stop the summary that the first one asked for.
+    if (m_services.session.state().status() == Status::Stopping) return;
+    m_isDisposable = false; // a session that has a summary is kept, with its project
+    m_services.session.endSessionWithSummary();
+}
+
 void LiveMode::leaveEndedSession()
 {
     const Status& status = m_services.session.state().status();

@@ -22,6 +22,7 @@ public:
     // Takes a session that runs to the given project, by a new connection.
     void moveLiveSessionIfRunning(const QuillfernProjectSelection& place);
     void stopSession();
+    void summarizeAndEndSession();
     // To be called when the session may have ended, so that its project stays at work. A project
     // that was only made for it and in which nothing happened goes.
     void leaveEndedSession();
@@ -32,7 +33,6 @@ public:
     // For developers: ends the session and removes the project that was made for it.
     bool canDiscardSessionWithoutSummary() const;
     void discardSessionWithoutSummary();
-    void keepDisposableProject() { m_isDisposable = false; }
 
     void showAdaptiveBar(const std::optional<AdaptiveBarScreen>& centeredOn = {});
 

@@ -70,10 +70,7 @@ void CompanionPageActions::answerSessionActions()
     // The panel stays, for Escape leads back to it.
     on("companion/enterAdaptiveBar", [this] { m_companion.barWindows().takeKeyboard(); });
     on("companion/stopSession", [this] { m_companion.stopSession(); });
-    on("companion/summarizeAndStop", [this, &session] {
-        m_companion.keepDisposableProject();
-        session.endSessionWithSummary();
-    });
+    on("companion/summarizeAndStop", [this] { m_companion.summarizeAndEndSession(); });
     on("companion/discardSessionWithoutSummary",
         [this] { m_companion.discardSessionWithoutSummary(); });
     on("companion/setListeningActive", [this](const Json& payload) {

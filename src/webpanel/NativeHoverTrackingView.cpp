@@ -13,13 +13,17 @@ NativeHoverTrackingView::NativeHoverTrackingView()
 {
     m_webView.setParent(this);
     m_webView.installEventFilter(this);
+    // The pointer may have been here before the page.
+    connect(&m_webView, &QWebEngineView::loadFinished, this, [this] { refreshHover(); });
 }
 
 void NativeHoverTrackingView::clearHover()
 {
     if (!m_isMouseInside) return;
     m_isMouseInside = false;
-    m_webView.page()->runJavaScript(nativeHoverScript(std::nullopt));
+    // Not that the pointer has gone: it may be the window that has, and only for a moment.
+    m_webView.page()->runJavaScript(nativeHoverScript(std::nullopt)
+        + "window.__quillfernPointerAt?.(" + placeForPage(mapFromGlobal(QCursor::pos())) + ");");
     if (onHoverChanged) onHoverChanged(false);
 }
 
@@ -35,8 +39,20 @@ void NativeHoverTrackingView::replayPointer()
     if (!m_pointer || !m_webView.isVisible() || !rect().contains(m_pointer->toPoint()))
         return clearHover();
     const bool hasEntered = !std::exchange(m_isMouseInside, true);
-    m_webView.page()->runJavaScript(nativeHoverScript(*m_pointer / m_webView.zoomFactor()));
+    m_webView.page()->runJavaScript(nativeHoverScript(*m_pointer / m_webView.zoomFactor())
+        + "window.__quillfernPointerAt?.(" + placeForPage(*m_pointer) + ");");
     if (hasEntered && onHoverChanged) onHoverChanged(true);
+}
+
+QString NativeHoverTrackingView::placeForPage(QPointF place) const
+{
+    const QPointF inPage = place / m_webView.zoomFactor();
+    const QPointF onScreen = mapToGlobal(place);
+    return QString("{x: %1, y: %2, screenX: %3, screenY: %4}")
+        .arg(inPage.x())
+        .arg(inPage.y())
+        .arg(onScreen.x())
+        .arg(onScreen.y());
 }
 
 void NativeHoverTrackingView::follow(QWidget& cover)

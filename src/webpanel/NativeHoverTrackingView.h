@@ -24,6 +24,8 @@ protected:
     // For a view that lies over the web view and takes pointer events from it.
     void follow(QWidget& cover);
     void stopTracking();
+    // A place of this view as clicks.js takes it.
+    QString placeForPage(QPointF place) const;
 
     bool eventFilter(QObject* watched, QEvent* event) override;
     void leaveEvent(QEvent*) override;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "StillPointer.h"
+
 #include <QWidget>
 
 #include <cstdint>
@@ -40,6 +42,7 @@ private:
     QSize fixSize();
     void updateClickArea();
 
+    StillPointer m_stillPointer{*this};
     bool m_hasRim = true;
     QPoint m_place; // where it was put last
     bool m_isMovedPastQt = false; // which may not know yet

@@ -1,5 +1,6 @@
 #include "WebPanelEngine.h"
 
+#include "StillPointer.h"
 #include "platform/AssistiveTechnology.h"
 
 #include <QFile>
@@ -42,7 +43,10 @@ QWebEngineScript bridgeScript()
     script.setSourceCode("(() => { if (location.protocol !== 'app:') return;"
         + resource(":/qtwebchannel/qwebchannel.js") + resource(":/webpanel/bridge.js")
         + resource(":/webpanel/focus.js") + resource(":/webpanel/hover.js")
-        + resource(":/webpanel/painted.js")
+        + QString("const doubleClickTime = %1, reach = %2;")
+            .arg(StillPointer::doubleClickTime().count())
+            .arg(StillPointer::reach)
+        + resource(":/webpanel/clicks.js") + resource(":/webpanel/painted.js")
         + (qgetenv(flags).contains(showToReaders) ? resource(":/webpanel/news.js") : QString())
         + "})();");
     return script;

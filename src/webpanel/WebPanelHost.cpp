@@ -63,6 +63,8 @@ WebPanelHost::WebPanelHost(WebPanelEngine& engine, const QString& surface,
     m_comeBack.callOnTimeout([this] {
         webView().move(0, 0);
         refreshHover();
+        m_page->runJavaScript("window.__quillfernComeIntoSight?.("
+            + placeForPage(mapFromGlobal(QCursor::pos())) + ");");
     });
     m_dragOverlay->setParent(this);
     m_dragOverlay->raise();
@@ -156,7 +158,8 @@ void WebPanelHost::setPaper(const QColor& paper)
 void WebPanelHost::setContentsVisible(bool isVisible)
 {
     if (!isVisible) {
-        m_page->runJavaScript("document.documentElement.dataset.waiting = '';");
+        m_page->runJavaScript("document.documentElement.dataset.waiting = '';"
+                              "document.documentElement.dataset.unseen = '';");
         m_comeBack.stop();
         webView().move(0, 10000); // a hidden view wouldn't draw
         window()->repaint(); // before it gets another size
@@ -188,9 +191,7 @@ void WebPanelHost::takeFocus(Qt::FocusReason reason)
 
 void WebPanelHost::click(QPoint place)
 {
-    m_page->runJavaScript(QString("document.elementFromPoint(%1, %2)?.closest('button')?.click();")
-            .arg(place.x())
-            .arg(place.y()));
+    m_page->runJavaScript("window.__quillfernClickAt?.(" + placeForPage(place) + ");");
 }
 
 void WebPanelHost::resizeEvent(QResizeEvent* event)

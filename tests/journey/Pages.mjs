@@ -35,14 +35,15 @@ export class Pages {
     }
 }
 
-// Where the middle of an element is on the screen, once it takes clicks and stands still in a window
-// that does, too.
+// Where the middle of an element is on the screen, once it takes clicks, is in sight and stands still
+// in a window that does, too.
 export async function placeOf(element) {
     await element.click({ trial: true, timeout: 60_000 });
     const isOurs = element.page().url().startsWith("app:");
     const scale = isOurs ? Number(process.env.QT_SCALE_FACTOR ?? 1) : 1;
     let last;
     return until("the window to stand still", async () => {
+        if (await element.page().locator("html[data-unseen]").count()) return (last = null);
         const { x, y, width, height } = await element.boundingBox();
         const corner = await element.page().evaluate(() => {
             // Panels have no frame, and one that was hidden may tell its earlier size.
@@ -57,15 +58,21 @@ export async function placeOf(element) {
     });
 }
 
-let lastClick = { place: [0, 0], time: 0 };
+const doubleClickTime = 400;
 
+// What lies below the pointer already is looked at for a moment: a click that comes sooner is taken
+// for one that was meant for what lay there before.
 async function click(element, times = 1) {
-    const place = await placeOf(element);
-    const isNear = place.every((each, axis) => Math.abs(each - lastClick.place[axis]) < 10);
-    // Sooner it would be a double click.
-    if (isNear) await sleep(lastClick.time + 400 - Date.now());
+    let place = await placeOf(element);
+    const { stdout } = await run("xdotool", ["getmouselocation"]);
+    const pointer = stdout.match(/\d+/g);
+    const isBelowPointer = () => place.every((each, axis) => Math.abs(each - pointer[axis]) < 30);
+    for (let seen; isBelowPointer() && String(seen) !== String(place); ) {
+        seen = place;
+        await sleep(doubleClickTime + 50);
+        place = await placeOf(element);
+    }
     await run("xdotool", ["mousemove", ...place, "click", "--repeat", String(times), "--delay", "100", "1"]);
-    lastClick = { place, time: Date.now() };
 }
 
 // Clicks the element, unless somebody has no mouse.

@@ -110,7 +110,7 @@ export async function endSession(quillfern, title) {
     await choose(bar.getByRole("button", { name: "Summarize and end" }));
     const summary = bar.getByRole("region", { name: "Session summary" });
     await summary.getByRole("heading", { name: title }).waitFor();
-    await choose(bar.getByRole("button", { name: "Close" }));
+    await choose(bar.getByRole("button", { name: "Close" }), 2); // "Start Session" comes to lie there
     await bar.getByRole("button", { name: "Start Session" }).waitFor();
 }
 

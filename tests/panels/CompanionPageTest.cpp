@@ -84,6 +84,21 @@ TEST_F(CompanionPageTest, FollowsASession)
     EXPECT_EQ(state()["currentProject"]["hasResumableActivity"], true);
 }
 
+TEST_F(CompanionPageTest, AskedTwiceForASummaryItWritesOne)
+{
+    post(page, "companion/startLiveMode");
+    run();
+    model().onInputTranscript("We set up the editor");
+    run();
+    companion->bar().summarizeAndEndLiveSession();
+    post(page, "companion/summarizeAndStop");
+    companion->bar().summarizeAndEndLiveSession();
+    run();
+    EXPECT_EQ(status(), Status::Stopping);
+    EXPECT_EQ(
+        shown().liveControl.sessionSummaryState.phase, GeminiLiveSessionSummaryState::Summarizing);
+}
+
 TEST(CompanionPage, NamesTheGuideThatTheInstructionsCameFrom)
 {
     using Guide = SessionInstructions::Guide;

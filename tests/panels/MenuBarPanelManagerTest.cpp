@@ -127,8 +127,7 @@ TEST_F(MenuBarPanelManagerTest, StaysWhereItIsDragged)
     EXPECT_TRUE(waitUntil([&] { return panel()->panelGeometry().height() != 380; }));
     const QPoint start = panel()->panelGeometry().topLeft();
     ASSERT_TRUE(waitUntil([&] { return panel()->host().dragOverlay().isVisible(); }));
-    movePointer(start + QPoint(150, 20));
-    input({"mousedown", "1"});
+    pressAt(start + QPoint(150, 20));
     for (const int step : {1, 2, 3}) movePointer(start + QPoint(150, 20) + step * QPoint(-100, 20));
     input({"mouseup", "1"});
     const QPoint moved = start + QPoint(-300, 60);

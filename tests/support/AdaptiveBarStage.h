@@ -41,7 +41,7 @@ public:
     {
         log << QString(isActive ? "listen " : "pause ") + source;
     }
-    void keepDisposableProject() override { log << "keep project"; }
+    void summarizeAndEndSession() override { m_session.endSessionWithSummary(); }
     bool canDiscardSessionWithoutSummary() const override
     {
         return canDiscard && m_session.state().isActive();

@@ -5,6 +5,7 @@
 #include <QGuiApplication>
 #include <QProcess>
 #include <QScreen>
+#include <QStyleHints>
 
 #include <gtest/gtest.h>
 
@@ -40,11 +41,19 @@ inline bool waitForColor(QPoint place, const char* color)
 {
     return waitUntil([&] { return colorAt(place) == QColor(color); });
 }
-inline void clickAt(QPoint place)
+// What lies below the pointer already is looked at for a moment: a click that comes sooner is taken
+// for one that was meant for what lay there before.
+inline void pressAt(QPoint place, const QStringList& action = {"mousedown", "1"})
 {
-    movePointer(place);
-    input({"click", "1"});
+    const QPoint pointer = QCursor::pos() * QGuiApplication::primaryScreen()->devicePixelRatio();
+    if ((pointer - place).manhattanLength() < 40) {
+        const QDeadlineTimer moment(QGuiApplication::styleHints()->mouseDoubleClickInterval() + 50);
+        waitUntil([&] { return moment.hasExpired(); });
+    }
+    input(
+        QStringList{"mousemove", QString::number(place.x()), QString::number(place.y())} + action);
 }
+inline void clickAt(QPoint place) { pressAt(place, {"click", "1"}); }
 
 // The display as two screens side by side, the second of which can be unplugged.
 class TwoScreens {

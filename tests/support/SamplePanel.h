@@ -52,9 +52,10 @@ inline bool waitForPage(WebPanelHost& host, const QString& condition)
     return waitUntil([&] { return evaluate(host, "Boolean(" + condition + ")") == true; });
 }
 
-// The middle of the element that the script finds.
+// The middle of the element that the script finds, once the page is in sight.
 inline QPoint pointOf(WebPanelHost& host, const QString& element)
 {
+    waitForPage(host, "!('unseen' in document.documentElement.dataset)");
     const QVariantList point = evaluate(host,
         "(() => { const r = (" + element
             + ").getBoundingClientRect();"

@@ -33,24 +33,6 @@ addEventListener("contextmenu", (event) => {
     if (!isEditable && getSelection()?.isCollapsed !== false) event.preventDefault();
 });
 
-// The second click of a double click is meant for what the first one was. Another button may have
-// come to that place of the screen since, also because the window has changed.
-let first = { button: null as Element | null, x: 0, y: 0, time: -Infinity };
-addEventListener(
-    "click",
-    (event) => {
-        if (!event.detail) return; // by a key
-        const { screenX: x, screenY: y, timeStamp: time } = event;
-        const button = event.target instanceof Element ? event.target.closest("button, a") : null;
-        const isSecond = time - first.time < 400 && Math.hypot(x - first.x, y - first.y) < 10;
-        if (!isSecond) first = { button, x, y, time };
-        if (button === first.button) return;
-        event.preventDefault();
-        event.stopImmediatePropagation();
-    },
-    { capture: true },
-);
-
 // A panel has a fixed size: zoom, which the wheel does with Ctrl, would push a part of it out.
 addEventListener("wheel", (event) => event.ctrlKey && event.preventDefault(), { passive: false });
 

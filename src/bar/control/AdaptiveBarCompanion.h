@@ -22,8 +22,7 @@ public:
     virtual void startQuickLiveMode() = 0; // in a new one
     virtual void stopSession() = 0;
     virtual void setListeningActive(bool isActive, const QString& source) = 0;
-    // To be called before a summary: a session that has one is kept, with its project.
-    virtual void keepDisposableProject() = 0;
+    virtual void summarizeAndEndSession() = 0;
     virtual bool canDiscardSessionWithoutSummary() const = 0;
     virtual void discardSessionWithoutSummary() = 0;
 

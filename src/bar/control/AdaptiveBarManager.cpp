@@ -369,12 +369,8 @@ void AdaptiveBarManager::showProjects()
 void AdaptiveBarManager::summarizeAndEndLiveSession()
 {
     if (!state().liveControl.isRunning()) return;
+    m_services.companion.summarizeAndEndSession();
     const LiveSessionState& session = m_services.liveSession.state();
-    // A second click would stop the summary that the first one asked for.
-    if (session.status() != GeminiLiveSessionStatus::Stopping) {
-        m_services.companion.keepDisposableProject();
-        m_services.liveSession.endSessionWithSummary();
-    }
     change([&](AdaptiveBarState& state) {
         showSummaryOrReset(state, session.sessionSummaryState(), session.latestSessionSummary());
     });

@@ -132,8 +132,7 @@ TEST_F(AdaptiveBarWindowTest, FollowsThePointerSnapsAndKeepsItsPlace)
     ASSERT_TRUE(waitUntil([] { return strip().host().dragOverlay().isVisible(); }));
     const QPoint start = strip().panelGeometry().topLeft();
     const QPoint held = start + QPoint(3, 3);
-    movePointer(held);
-    input({"mousedown", "1"});
+    pressAt(held);
     for (const QPoint offset : {QPoint(-60, 40), QPoint(-200, 300), QPoint(500, 560)}) {
         movePointer(held + offset);
         EXPECT_TRUE(waitUntil([&] {
@@ -167,8 +166,7 @@ TEST_F(AdaptiveBarWindowTest, TheFoldedBarOpensByAClickAndMovesByADrag)
     EXPECT_TRUE(waitUntil([] { return card().panelGeometry().size() == QSize(48, 48); }));
     const QPoint start = card().panelGeometry().topLeft();
     const QPoint held = card().panelGeometry().center();
-    movePointer(held);
-    input({"mousedown", "1"});
+    pressAt(held);
     movePointer(held + QPoint(150, 200));
     EXPECT_TRUE(
         waitUntil([&] { return card().panelGeometry().topLeft() == start + QPoint(150, 200); }));
@@ -190,8 +188,7 @@ TEST_F(AdaptiveBarWindowTest, TheSmallBarMovesByItsWordsAndItsMenuClosesLikeAnyO
     const QString more = "document.querySelector('[aria-haspopup=menu]')";
     ASSERT_TRUE(waitForPage(card().host(), more));
     const QPoint held = card().pos() + pointOf(card().host(), start);
-    movePointer(held);
-    input({"mousedown", "1"});
+    pressAt(held);
     movePointer(held + QPoint(0, 40));
     const int bottom = screens.front().visibleFrame.toRect().bottom();
     movePointer({held.x(), bottom - 30});
@@ -339,8 +336,7 @@ TEST_F(AdaptiveBarWindowTest, ItsWindowsStayTogetherOnTheWayToAnotherScreen)
     const QPoint start = placeOf(card());
     const QPoint apart = placeOf(*sideControls) - start;
     const QPoint held = start + QPoint(60, 4);
-    movePointer(held);
-    input({"mousedown", "1"});
+    pressAt(held);
     // Some pixels remain where the scale is no whole number, and on the way of a step.
     const auto isNear = [](QPoint place, QPoint other) {
         return (place - other).manhattanLength() <= 8;

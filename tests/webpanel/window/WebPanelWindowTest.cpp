@@ -3,6 +3,7 @@
 #include "support/SamplePanel.h"
 
 #include <QApplication>
+#include <QPainter>
 #include <QTemporaryFile>
 
 #include <gmock/gmock.h>
@@ -97,8 +98,7 @@ TEST_F(WebPanelWindowTest, TheHeadMovesItAndAllElseStaysClickable)
     ASSERT_TRUE(waitUntil([&] { return window.host().dragOverlay().isVisible(); }));
     const QPoint title = panel.topLeft() + pointOf(window.host(), "document.querySelector('h1')");
     const QPoint moved = panel.topLeft() + QPoint(100, 50);
-    movePointer(title);
-    input({"mousedown", "1"});
+    pressAt(title);
     // The window manager needs a moment to take over, and tells where the window is at the end.
     EXPECT_TRUE(waitUntil([&, step = 0]() mutable {
         movePointer(title + QPoint(50 + ++step % 50, 30));
@@ -116,6 +116,108 @@ TEST_F(WebPanelWindowTest, TheHeadMovesItAndAllElseStaysClickable)
     input({"key", "Return"});
     EXPECT_TRUE(waitUntil([&] { return controller.lastAction() == "sample/press"; }));
     EXPECT_EQ(controller.actions.back().second, (Json{{"words", "hello"}}));
+}
+
+// The time of a double click outlasts the test: nothing depends on how fast it runs.
+struct EndlessDoubleClick {
+    EndlessDoubleClick() { QGuiApplication::styleHints()->setMouseDoubleClickInterval(600'000); }
+    ~EndlessDoubleClick() { QGuiApplication::styleHints()->setMouseDoubleClickInterval(-1); }
+};
+
+class StillPointerTest : private EndlessDoubleClick, public WebPanelWindowTest {
+protected:
+    StillPointerTest()
+    {
+        movePointer({20, 700});
+        evaluate(window.host(), R"(
+            window.clicks = [];
+            window.put = (words) => {
+                document.body.innerHTML = `<button id="b">${words}<span></span></button>`;
+                b.style.cssText = 'width: 100vw; height: 100vh; background: #f1f0e9';
+            };
+            addEventListener('click', ({target}) => clicks.push(target.textContent));
+            put('first'); 0)");
+        EXPECT_TRUE(waitUntil([&] { return !window.host().dragOverlay().isVisible(); }));
+    }
+
+    void goTo(QPoint place)
+    {
+        evaluate(window.host(), "__quillfernNativeHover(false, 0, 0)");
+        movePointer(place);
+        EXPECT_TRUE(waitForPage(window.host(), "b.hasAttribute('data-native-hover')"));
+    }
+    // Whether a click on the spot counts. One beside it always does, and tells that it has been
+    // dealt with.
+    bool takesClick(QPoint place)
+    {
+        evaluate(window.host(),
+            "clicks.length = 0; window.isThrough = false;"
+            "onclick = ({clientY}) => isThrough = clientY > 200; 0");
+        input({"mousemove", QString::number(place.x() + 2), QString::number(place.y()), "click",
+            "1"});
+        goTo(place + QPoint(0, 150));
+        input({"click", "1"});
+        EXPECT_TRUE(waitForPage(window.host(), "isThrough"));
+        return evaluate(window.host(), "clicks.length") == 2;
+    }
+
+    const QPoint spot = panel.topLeft() + QPoint(100, 100);
+};
+
+TEST_F(StillPointerTest, WhatHasJustComeBelowItTakesNoClick)
+{
+    const auto script = [this](const char* text) {
+        return [this, text] { evaluate(window.host(), QString(text) + "; 0"); };
+    };
+    const auto waitForSight = [this] {
+        EXPECT_TRUE(waitForPage(window.host(), "!('unseen' in document.documentElement.dataset)"));
+    };
+    const struct {
+        const char* name;
+        std::function<void()> change;
+        bool takesClick;
+    } cases[] = {
+        {"nothing", [] {}, true},
+        {"what the button holds", script("b.lastChild.textContent = 'news'"), true},
+        {"another button", script("put('first')"), false},
+        {"other words", script("b.firstChild.data = 'second'"), false},
+        {"the page comes into sight",
+            [&] {
+                window.host().setContentsVisible(false);
+                window.host().setContentsVisible(true);
+                waitForSight();
+            },
+            false},
+        {"the window moves a little", [&] { window.setPanelGeometry(panel.translated(20, 0)); },
+            true},
+        {"the window comes from elsewhere",
+            [&] {
+                window.setPanelGeometry(panel.translated(400, 0));
+                EXPECT_TRUE(waitForColor(spot, "steelblue"));
+                window.setPanelGeometry(panel);
+                EXPECT_TRUE(waitForColor(inside, "#f1f0e9"));
+            },
+            false},
+    };
+    for (const auto& each : cases) {
+        goTo(spot);
+        each.change();
+        EXPECT_EQ(takesClick(spot), each.takesClick) << each.name;
+    }
+}
+
+TEST_F(StillPointerTest, ASecondClickDoesNotReachTheWindowThatTheFirstUncovers)
+{
+    struct : PanelWindow {
+        void paintEvent(QPaintEvent*) override { QPainter(this).fillRect(rect(), Qt::red); }
+        void mouseReleaseEvent(QMouseEvent*) override { hide(); }
+    } cover;
+    cover.setPanelGeometry(panel);
+    cover.show();
+    ASSERT_TRUE(waitForColor(spot, "red"));
+    clickAt(spot);
+    ASSERT_TRUE(waitUntil([&] { return colorAt(spot) != "red"; }));
+    EXPECT_FALSE(takesClick(spot));
 }
 
 TEST_F(WebPanelWindowTest, IsNotZoomedByTheWheel)
