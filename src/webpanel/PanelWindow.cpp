@@ -43,7 +43,6 @@ void PanelWindow::setHasRim(bool hasRim)
 {
     const QRect panel = panelGeometry();
     m_hasRim = hasRim;
-    if (windowHandle()) tellShadow(*windowHandle(), rim());
     setPanelGeometry(panel);
     update();
 }
@@ -70,6 +69,8 @@ QSize PanelWindow::fixSize()
     if (QWindow* handle = windowHandle()) {
         handle->setMinimumSize(size);
         handle->setMaximumSize(size);
+        handle->setBaseSize(size); // at 150 % Qt allows only every second pixel, counted from here
+        tellShadow(*handle, rim());
     }
     return size;
 }
@@ -80,7 +81,6 @@ void PanelWindow::showEvent(QShowEvent*)
     m_isSettled = false;
     showOnAllDesktops(*windowHandle());
     showWhileOthersAreActive(*windowHandle());
-    tellShadow(*windowHandle(), rim());
 }
 
 bool PanelWindow::settle()

@@ -31,7 +31,7 @@ protected:
         const int rim = qRound((panel.window()->width() - panel.geometry().width()) / 2
             * panel.window()->devicePixelRatio());
         return QRect(number("Absolute upper-left X"), number("Absolute upper-left Y"),
-                   number("Width"), number("Height"))
+            number("Width"), number("Height"))
             .marginsRemoved({rim, rim, rim, rim});
     }
 
@@ -62,13 +62,21 @@ protected:
         EXPECT_TRUE(waitUntil([&] { return other.windowHandle()->isExposed(); }));
     }
 
-    bool comesToBe(QSize pixels)
+    // The page has all of it.
+    testing::AssertionResult comesToBe(QSize pixels)
     {
         letWindowManagerAnswer();
-        return waitUntil([&] { return shown().size() == pixels; })
-            && waitForPage(panel.window()->host(),
-                QString("Math.round(innerHeight * devicePixelRatio) === %1")
-                    .arg(qRound(panel.window()->height() * panel.window()->devicePixelRatio())));
+        QString page;
+        const bool holds = waitUntil([&] {
+            WebPanelWindow& window = *panel.window();
+            page = evaluate(window.host(), "`${innerWidth}x${innerHeight}`").toString();
+            return shown().size() == pixels
+                && panel.geometry().size() * window.devicePixelRatio() == pixels
+                && page == QString("%1x%2").arg(window.width()).arg(window.height());
+        });
+        return testing::AssertionResult(holds)
+            << QDebug::toString(shown()).toStdString() << " for "
+            << QDebug::toString(panel.geometry()).toStdString() << ", page " << page.toStdString();
     }
 
     const QSize size{320, 381};
@@ -106,6 +114,7 @@ TEST_F(KeptSizeTest, IsNoLargerThanItsScreen)
 {
     const QRect right = screenOf({700, 100, 10, 10}); // 427 by 533 points
     panel.hide();
+    movePointer({700, 100});
     panel.show(centeredIn(right, {860, 620}));
     EXPECT_TRUE(comesToBe({639, 798}));
     EXPECT_TRUE(waitUntil([&] { return QRect(640, 0, 640, 800).contains(shown()); }));
