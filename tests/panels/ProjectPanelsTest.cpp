@@ -4,6 +4,7 @@
 #include "panels/StartProjectPanelManager.h"
 #include "panels/StartProjectRequests.h"
 #include "service/Service.h"
+#include "support/DesktopInput.h"
 #include "support/PanelStage.h"
 #include "support/SamplePanel.h"
 
@@ -116,6 +117,26 @@ TEST_F(ProjectPanelsTest, ResumeGoesOnInItsOwnProject)
         EXPECT_EQ(store.liveRuns().front().projectID, projects[0]);
         EXPECT_FALSE(isVisible("history"));
     }
+}
+
+TEST_F(ProjectPanelsTest, TheHistoryIsWholeOnASmallScreen)
+{
+    const TwoScreens desktop;
+    movePointer({100, 100});
+    const auto stage = program();
+    HistoryPanelManager history(stage->panelServices());
+    history.show(HistoryPanelTab::Projects);
+    WebPanelHost& host = loaded("history");
+    const auto fills = [&](QSize size) {
+        return waitForPage(host,
+            QString("(({offsetWidth: w, offsetHeight: h}) => w === %1 && h === %2)"
+                    "(document.querySelector('.panel'))")
+                .arg(size.width())
+                .arg(size.height()));
+    };
+    EXPECT_TRUE(fills({640, 620}));
+    panel("history")->setPanelGeometry({0, 0, 640, 560}); // as on a lower screen
+    EXPECT_TRUE(fills({640, 560}));
 }
 
 TEST_F(ProjectPanelsTest, TheHistoryFollowsWhatItShows)

@@ -32,7 +32,7 @@ export function Challenges() {
     const others = challenges.filter((each) => each.isCurrentWork && !each.isFocused);
     const earlier = challenges.filter((each) => !each.isCurrentWork && !each.isFocused);
     return (
-        <Panel label={text("challenges")} width={640} height={520}>
+        <Panel label={text("challenges")} width="window" height="window">
             <Head title={text("challenges")} onClose={() => post("challenge/close")} />
             {challenges.length ? (
                 <Scroll label={text("challenges")} class="body">

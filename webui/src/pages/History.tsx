@@ -30,7 +30,7 @@ export function History() {
         />
     );
     return (
-        <Panel label={text("history")} width={860} height={620}>
+        <Panel label={text("history")} width="window" height="window">
             <Head title={text("history")} onClose={() => post("history/close")} />
             {tab === "projects" && <Projects section={state.projects} tabs={tabs} onDone={say} />}
             {tab === "taskHistory" && (

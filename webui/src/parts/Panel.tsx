@@ -5,8 +5,9 @@ import { Tool } from "./Controls";
 
 interface PanelProps {
     label: string;
-    width: number;
-    // "window": as high as the window has become, for a panel that reports its height.
+    // "window": as large as the window has become, for a panel that reports its height or may be
+    // too large for the screen.
+    width: number | "window";
     height?: number | "window";
     class?: string;
     // For a panel without a head: it can be moved by everything that is no control.
@@ -18,7 +19,7 @@ export function Panel({ label, width, height, class: extra, isHandle, children }
     return (
         <main
             class={extra ? `panel ${extra}` : "panel"}
-            style={{ "--width": `${width}px`, "--height": cssHeight(height) }}
+            style={{ "--width": cssLength(width, "vw"), "--height": cssLength(height, "vh") }}
             aria-label={label}
             data-drag={isHandle}
         >
@@ -27,9 +28,9 @@ export function Panel({ label, width, height, class: extra, isHandle, children }
     );
 }
 
-function cssHeight(height: PanelProps["height"]) {
-    if (height === "window") return "calc(100vh - 2 * var(--margin))";
-    return height ? `${height}px` : "auto";
+function cssLength(length: PanelProps["height"], ofWindow: "vw" | "vh") {
+    if (length === "window") return `calc(100${ofWindow} - 2 * var(--margin))`;
+    return length ? `${length}px` : "auto";
 }
 
 interface HeadProps {
