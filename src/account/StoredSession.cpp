@@ -18,7 +18,8 @@ QString hashOf(const QString& token)
 
 bool isRefusal(const SupabaseAuthClientError& error)
 {
-    return error.statusCode == 400 || error.statusCode == 401 || error.statusCode == 403;
+    return error.isOfServer
+        && (error.statusCode == 400 || error.statusCode == 401 || error.statusCode == 403);
 }
 
 }

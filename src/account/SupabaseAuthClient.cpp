@@ -166,6 +166,7 @@ Task<Json> SupabaseAuthClient::post(
     request.body = jsonText(body);
     const HttpReply reply = co_await m_http.send(std::move(request), stop);
     if (!reply.isSuccess())
-        throw SupabaseAuthClientError(errorMessage(reply.body).value_or(refusedText), reply.status);
+        throw SupabaseAuthClientError(
+            errorMessage(reply.body).value_or(refusedText), reply.status, reply.isJsonObject());
     co_return parseJson(reply.body);
 }

@@ -6,13 +6,16 @@
 
 class SupabaseAuthClientError : public std::runtime_error {
 public:
-    explicit SupabaseAuthClientError(const QString& message, std::optional<int> statusCode = {})
+    explicit SupabaseAuthClientError(
+        const QString& message, std::optional<int> statusCode = {}, bool isOfServer = false)
         : runtime_error(message.toStdString())
         , statusCode(statusCode)
+        , isOfServer(isOfServer)
     {
     }
     // The server's status, where it answered with a refusal.
     std::optional<int> statusCode;
+    bool isOfServer; // else something on the way may have refused, which says nothing of the user
 };
 
 struct SupabaseAuthSession {

@@ -1,5 +1,6 @@
 #include "Backend.h"
 
+#include "base/Failure.h"
 #include "base/JsonText.h"
 #include "base/Localized.h"
 #include "live/values/LenientValues.h"
@@ -53,7 +54,8 @@ BackendRefusal::BackendRefusal(const HttpReply& reply, const std::optional<QStri
     }
     const auto text =
         reply.body.isValidUtf8() ? std::optional(QString::fromUtf8(reply.body)) : unknownReason;
-    reason = body.displayMessage().value_or(text.value_or(QString()));
+    reason = reply.isWebPage() ? failureText(HttpFailure::lostConnection())
+                               : body.displayMessage().value_or(text.value_or(QString()));
     failure = {reply.status, text, body.code, body.upstreamStatus, body.upstreamCode,
         body.upstreamMessage};
 }

@@ -74,7 +74,7 @@ public:
 struct BackendRefusal {
     BackendFailure failure;
     QString status;
-    QString reason; // of the service, else its whole reply
+    QString reason; // of the service, else its whole reply, unless that is a web page
 
     // `unknownReason` stands for a reply that is no text.
     explicit BackendRefusal(

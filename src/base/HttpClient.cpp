@@ -1,9 +1,13 @@
 #include "HttpClient.h"
 
+#include "JsonText.h"
+#include "Localized.h"
+
 #include <QNetworkInterface>
 #include <QNetworkProxy>
 #include <QNetworkReply>
 #include <QNetworkRequest>
+#include <QScopeGuard>
 
 namespace {
 
@@ -87,8 +91,6 @@ HttpFailure::Kind kindOf(QNetworkReply::NetworkError error)
         return hasNetwork() ? HttpFailure::HostUnreachable : HttpFailure::NetworkUnavailable;
     case QNetworkReply::ConnectionRefusedError:
         return HttpFailure::HostUnreachable;
-    case QNetworkReply::RemoteHostClosedError:
-    case QNetworkReply::ContentReSendError: // it was lost before the answer began
     case QNetworkReply::TemporaryNetworkFailureError:
     case QNetworkReply::NetworkSessionFailedError:
     case QNetworkReply::UnknownNetworkError: // such as a network without a route
@@ -98,19 +100,48 @@ HttpFailure::Kind kindOf(QNetworkReply::NetworkError error)
     }
 }
 
+struct LostConnection : HttpFailure {
+    LostConnection() : HttpFailure(lostConnection()) { }
+};
+
+}
+
+bool HttpReply::isJsonObject() const
+{
+    try {
+        return parseJson(body).is_object();
+    } catch (const JsonError&) {
+        return false;
+    }
+}
+
+HttpFailure HttpFailure::lostConnection()
+{
+    return {localized("The connection was lost."), NetworkUnavailable};
 }
 
 HttpClient::HttpClient() { m_network.setProxyFactory(new BufferedConnections); }
 
 Task<HttpReply> HttpClient::send(HttpRequest request, std::stop_token stop)
 {
-    return stream(std::move(request), [](const HttpReply&) { return false; }, {}, stop);
+    const auto collect = [](const HttpReply&) { return false; };
+    try {
+        co_return co_await stream(request, collect, {}, stop);
+    } catch (const LostConnection&) {
+        if (!request.mayGoTwice && request.method != "GET") throw;
+    }
+    // After the computer has slept, the other connections that were kept are dead, too.
+    HttpClient fresh;
+    fresh.m_counts = m_counts;
+    co_return co_await fresh.stream(std::move(request), collect, {}, stop);
 }
 
 Task<HttpReply> HttpClient::stream(
     HttpRequest request, OnHeaders onHeaders, OnData onData, std::stop_token stop)
 {
     if (stop.stop_requested()) throw Cancelled{};
+    ++m_counts->begun;
+    const auto end = qScopeGuard([counts = m_counts] { ++counts->ended; });
 
     QNetworkRequest prepared(request.url);
     prepared.setAttribute(
@@ -149,6 +180,9 @@ Task<HttpReply> HttpClient::stream(
         && (result.status < 400 || error == QNetworkReply::OperationCanceledError
             || error == QNetworkReply::RemoteHostClosedError);
     if (result.status == 0 || isBroken) {
+        if (error == QNetworkReply::RemoteHostClosedError
+            || error == QNetworkReply::ContentReSendError) // before the answer began
+            throw LostConnection();
         const HttpFailure::Kind kind = kindOf(error);
         throw HttpFailure(kind == HttpFailure::TimedOut ? QStringLiteral("The request timed out.")
                                                         : reply->errorString(),

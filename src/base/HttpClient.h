@@ -15,6 +15,8 @@ struct HttpRequest {
     QByteArray body;
     // How long nothing may arrive.
     std::chrono::milliseconds timeout = std::chrono::seconds(60);
+    // It does no harm when the server gets it twice. That holds for every GET without saying.
+    bool mayGoTwice = false;
 };
 
 struct HttpReply {
@@ -23,6 +25,10 @@ struct HttpReply {
     QByteArray body;
     qint64 announcedLength = -1; // of the body, where the server tells it
     bool isSuccess() const { return status >= 200 && status < 300; }
+    // What a gateway, a proxy or a hotel's network puts in the place of a service's answer is a web
+    // page as a rule, and no JSON object.
+    bool isWebPage() const { return contentType.toLower().startsWith("text/html"); }
+    bool isJsonObject() const;
 };
 
 // No complete reply came. A reply with an error status is none of these.
@@ -36,6 +42,7 @@ public:
     };
 
     HttpFailure(const QString& text, Kind kind) : runtime_error(text.toStdString()), kind(kind) { }
+    static HttpFailure lostConnection();
 
     const Kind kind;
 };
@@ -46,9 +53,10 @@ class HttpClient {
 public:
     HttpClient();
 
+    // What may go twice is asked for once more, on a new connection, when the first one is lost.
     Task<HttpReply> send(HttpRequest request, std::stop_token stop);
 
-    // The same, but hands over the body piece by piece as it arrives, and returns it empty.
+    // Asks once, hands over the body piece by piece as it arrives, and returns it empty.
     // `onHeaders` comes first and tells whether to go on so (true) or to collect the body after
     // all. `onData` tells whether it wants more. Either may stop the job.
     using OnHeaders = std::function<bool(const HttpReply&)>;
@@ -56,6 +64,15 @@ public:
     Task<HttpReply> stream(
         HttpRequest request, OnHeaders onHeaders, OnData onData, std::stop_token stop);
 
+    qint64 openRequests() const { return m_counts->begun - m_counts->ended; }
+    qint64 endedRequests() const { return m_counts->ended; }
+
 private:
+    struct Counts {
+        qint64 begun = 0;
+        qint64 ended = 0;
+    };
+
     QNetworkAccessManager m_network;
+    std::shared_ptr<Counts> m_counts = std::make_shared<Counts>(); // a request may outlive this
 };

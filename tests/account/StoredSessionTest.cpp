@@ -38,8 +38,9 @@ protected:
                 ++refreshes;
                 if (isHeldBack) co_await released.result(stop);
                 const auto token = fromJson<QString>(request.json()["refresh_token"]);
+                if (isGatewayInTheWay) co_return ServiceReply::html("<h1>Blocked</h1>", status);
                 if (status != 200 || token != "refresh 0")
-                    co_return ServiceReply{.status = status == 200 ? 400 : status};
+                    co_return ServiceReply::json({{"msg", "No"}}, status == 200 ? 400 : status);
                 co_return ServiceReply::json({{"access_token", "access 1"},
                     {"refresh_token", "refresh 1"}, {"expires_in", 3600},
                     {"user", {{"id", "ada"}, {"email", "ada@example.org"}}}});
@@ -76,6 +77,7 @@ protected:
         settings, tokens, clock, [this] { return SupabaseAuthClient(url, "key", http, clock); }};
     int refreshes = 0;
     int status = 200;
+    bool isGatewayInTheWay = false;
     bool isHeldBack = false;
     Promise<bool> released;
 };
@@ -114,6 +116,14 @@ TEST_F(StoredSessionTest, OnlyARefusalEndsTheSession)
         EXPECT_EQ(token(), "error") << temporary;
         EXPECT_TRUE(session.hasTokens()) << temporary;
     }
+    isGatewayInTheWay = true;
+    for (const int ofPage : {200, 400, 401, 403}) {
+        status = ofPage;
+        signIn(-1);
+        EXPECT_EQ(token(), "error") << ofPage;
+        EXPECT_TRUE(session.hasTokens()) << ofPage;
+    }
+    isGatewayInTheWay = false;
     for (const int refusal : {400, 401, 403}) {
         status = refusal;
         signIn(60);

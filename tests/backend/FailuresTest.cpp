@@ -85,7 +85,7 @@ TEST_F(FailuresTest, ReachTheUserInEachClientsWords)
 
         answer(R"({"model":"x"})");
         server.addRule({.path = client.path, .cutAfterBytes = 5});
-        EXPECT_EQ(failureOf(client.ask), "Connection closed");
+        EXPECT_EQ(failureOf(client.ask), "The connection was lost.");
     }
 }
 

@@ -118,6 +118,56 @@ TEST(HttpClient, ARequestGoesOutOnceWhenTheConnectionIsLost)
         }
 }
 
+// As after the computer has slept: each connection that was kept breaks when it is used.
+TEST(HttpClient, WhatMayGoTwiceOutlastsDeadConnections)
+{
+    struct Case {
+        HttpRequest request;
+        bool areNewOnesLost;
+        QString outcome;
+        int askings;
+    };
+    const QString lost = "The connection was lost.";
+    for (Case c : {Case{{.method = "GET"}, false, "hi", 2}, {{.mayGoTwice = true}, false, "hi", 2},
+             {{.method = "GET"}, true, lost, 2}, {{}, false, lost, 1}}) {
+        std::vector<QTcpSocket*> kept;
+        int askings = 0;
+        QTcpServer server;
+        server.listen(QHostAddress::LocalHost);
+        QObject::connect(&server, &QTcpServer::newConnection, [&] {
+            QTcpSocket* const socket = server.nextPendingConnection();
+            QObject::connect(socket, &QTcpSocket::readyRead, [&, socket] {
+                if (!socket->readAll().endsWith("\r\n\r\n")) return;
+                const QByteArray hi = "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nhi";
+                if (kept.size() < 3) {
+                    kept.push_back(socket);
+                    if (kept.size() == 3)
+                        for (QTcpSocket* each : kept) each->write(hi);
+                    return;
+                }
+                ++askings;
+                if (c.areNewOnesLost || std::ranges::count(kept, socket)) return socket->abort();
+                socket->write(hi);
+            });
+        });
+        HttpClient client;
+        c.request.url = QUrl(QString("http://127.0.0.1:%1/").arg(server.serverPort()));
+        for (int count = 0; count < 3; ++count)
+            static_cast<void>(client.send({.url = c.request.url}, {}));
+        ASSERT_TRUE(waitUntil([&] { return client.openRequests() == 0; }));
+
+        const QString outcome = runTask([&](std::stop_token stop) -> Task<QString> {
+            try {
+                co_return (co_await client.send(c.request, stop)).body;
+            } catch (const HttpFailure& failure) {
+                co_return failure.what();
+            }
+        });
+        EXPECT_EQ(outcome, c.outcome) << c.request.method.data();
+        EXPECT_EQ(askings, c.askings) << c.request.method.data();
+    }
+}
+
 TEST(HttpClient, StopAbortsTheRequest)
 {
     const ScriptedServer server("");

@@ -32,7 +32,7 @@ Task<QString> GeminiLiveTokenProvider::credential(
     }
     const QString credential = m_host.key
         ? kind.read(co_await fetchDirectToken(stop), localizable("Direct Gemini token request"))
-        : kind.read(co_await m_service.post("gemini-live-token",
+        : kind.read(co_await m_service.askForCredential("gemini-live-token",
                         m_service.metadata(QuillfernLiveProvider::Gemini, liveSessionID), stop),
               localizable("Gemini token request"));
     m_credentials[session] = credential;
@@ -48,6 +48,7 @@ Task<HttpReply> GeminiLiveTokenProvider::fetchDirectToken(std::stop_token stop) 
         {.url = m_host.at("/v1alpha/auth_tokens"),
             .headers = {{"x-goog-api-key", m_host.key->toUtf8()},
                 {"Content-Type", "application/json"}},
-            .body = jsonText(body)},
+            .body = jsonText(body),
+            .mayGoTwice = true},
         stop);
 }

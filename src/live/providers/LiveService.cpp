@@ -20,6 +20,13 @@ Task<HttpReply> LiveService::post(QString path, Json body, std::stop_token stop)
     co_return co_await backend.http.send(backend.request(path, token, body), stop);
 }
 
+Task<HttpReply> LiveService::askForCredential(QString path, Json body, std::stop_token stop) const
+{
+    HttpRequest request = backend.request(path, co_await accessToken(stop), body);
+    request.mayGoTwice = true;
+    co_return co_await backend.http.send(std::move(request), stop);
+}
+
 LiveServiceRefusal LiveServiceRefusal::of(const HttpReply& reply)
 {
     try {
@@ -31,6 +38,7 @@ LiveServiceRefusal LiveServiceRefusal::of(const HttpReply& reply)
 
 QString LiveCredentialKind::read(const HttpReply& reply, const QString& requestName) const
 {
+    if (reply.isWebPage()) throw HttpFailure::lostConnection();
     if (reply.isSuccess()) {
         const auto credential = textValue(parseJson(reply.body), {key});
         if (!credential) throw JsonError("missing", key);

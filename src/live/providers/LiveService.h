@@ -13,6 +13,8 @@ struct LiveService {
     Json metadata(
         QuillfernLiveProvider provider, const std::optional<QString>& liveSessionID) const;
     Task<HttpReply> post(QString path, Json body, std::stop_token stop) const;
+    // The same for a session's credential, which may be asked for twice.
+    Task<HttpReply> askForCredential(QString path, Json body, std::stop_token stop) const;
 };
 
 // The body that comes with an error status.
@@ -46,6 +48,7 @@ struct LiveCredentialKind {
     QString refusalCode;
     QString refusalText;
 
-    // Throws a LiveSessionTokenProviderError, or a JsonError for a reply of another form.
+    // Throws a LiveSessionTokenProviderError, an HttpFailure for a gateway's page, or a JsonError
+    // for a reply of another form.
     QString read(const HttpReply& reply, const QString& requestName) const;
 };

@@ -21,12 +21,13 @@ Task<QString> OpenAIRealtimeTokenProvider::clientSecret(
             .headers = {{"Authorization", "Bearer " + m_host.key->toUtf8()},
                 {"OpenAI-Safety-Identifier", safetyIdentifier().toUtf8()},
                 {"Content-Type", "application/json"}},
-            .body = jsonText(body)};
+            .body = jsonText(body),
+            .mayGoTwice = true};
         co_return kind.read(co_await m_service.backend.http.send(request, stop),
             localizable("Direct OpenAI Realtime token request"));
     }
     Json body = m_service.metadata(QuillfernLiveProvider::OpenAIRealtime, liveSessionID);
     body["model"] = toJson(modelName);
-    co_return kind.read(co_await m_service.post("openai-realtime-token", body, stop),
+    co_return kind.read(co_await m_service.askForCredential("openai-realtime-token", body, stop),
         localizable("OpenAI Realtime token request"));
 }
