@@ -71,6 +71,7 @@ CompanionSurroundings CompanionAppDelegate::companionServices()
                         .engine = m_pages,
                         .appearance = m_appearance,
                         .palette = m_palette,
+                        .isScreenLocked = m_screenLock.isLocked,
                         .clock = m_clock});
             },
         .analytics = m_analytics,

@@ -45,8 +45,8 @@ private:
     QuillfernAppearanceSettings m_appearance;
     const QuillfernPalette m_palette;
     WebPanelEngine m_pages;
-    CompanionManager m_companion;
     const ScreenLock m_screenLock;
+    CompanionManager m_companion;
     Observation m_lockChanges;
     CompanionPanels m_panels;
     bool m_isReopening = false;

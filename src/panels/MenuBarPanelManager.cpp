@@ -96,7 +96,7 @@ void MenuBarPanelManager::answerPanelActions()
 void MenuBarPanelManager::showPanel()
 {
     m_clickCheck.cancel();
-    m_panel.show(place());
+    m_panel.showExactlyAt(place());
     m_panel.window()->host().dragOverlay().onGrabbed = [this] { m_isMovedByUser = true; };
     m_clicksElsewhere.emplace([this] { m_clickCheck.schedule(300ms); });
 }

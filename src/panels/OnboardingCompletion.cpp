@@ -77,17 +77,15 @@ Task<> OnboardingCompletion::revealBar(std::stop_token stop)
         const QScreen* screen = QGuiApplication::screenAt(panel.center());
         if (!screen) screen = QGuiApplication::primaryScreen();
         m_spotlight = std::make_unique<OnboardingSpotlight>(screen->geometry());
+    } else {
+        m_panel.hide();
     }
     m_hasShownBar = true;
     m_services.companion.bar().change(showMinimizedBar);
     m_services.companion.liveMode().showAdaptiveBar(screenBelow(panel, connectedBarScreens()));
-    if (!isComposed) {
-        m_panel.hide();
-        co_return;
-    }
+    if (!isComposed) co_return;
 
     m_services.companion.barWindows().setOpacity(0);
-    if (m_panel.isVisible()) m_panel.window()->raise();
     const auto show = [this](double progress) {
         if (m_spotlight) m_spotlight->setWindowOpacity(progress);
         if (m_panel.window()) m_panel.window()->setOpacity(1 - progress);

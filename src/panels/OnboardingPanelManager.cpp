@@ -231,7 +231,6 @@ void OnboardingPanelManager::handleSignInStateChange(bool isSignedIn)
     if (isSignedIn == std::exchange(m_hasHandledCurrentSignIn, isSignedIn)) return;
     if (isSignedIn) {
         m_services.companion.start();
-        if (m_panel.isVisible()) m_panel.window()->raise(); // above the bar, which has just come
         if (m_step() == Step::SignIn) m_step.set(Step::Promise);
         const auto lastUserID = std::exchange(m_userID, m_services.account.storedUserID());
         const bool isBack = m_services.account.hasSignedInByItself() || lastUserID == m_userID;

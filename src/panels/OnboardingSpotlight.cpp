@@ -1,28 +1,26 @@
 #include "OnboardingSpotlight.h"
 
-#include "platform/WindowHints.h"
+#include "platform/UnmanagedWindows.h"
 
+#include <QApplication>
 #include <QPainter>
-#include <QWindow>
 
 OnboardingSpotlight::OnboardingSpotlight(const QRect& screen)
 {
-    // Not among the windows that stay on top, for those are the panels and the bar.
-    setWindowFlags(Qt::Tool | Qt::FramelessWindowHint | Qt::WindowDoesNotAcceptFocus);
+    UnmanagedWindows::add(*this);
+    setWindowFlag(Qt::WindowTransparentForInput);
     setAttribute(Qt::WA_TranslucentBackground);
-    setAttribute(Qt::WA_ShowWithoutActivating);
     setWindowTitle("Quillfern");
     setWindowOpacity(0);
     setGeometry(screen);
-    create();
-    refuseKeyboard(*windowHandle());
     show();
-    raise();
+    for (QWidget* window : QApplication::topLevelWidgets()) // the bar stands in the light
+        if (window != this && window->windowFlags().testFlag(Qt::BypassWindowManagerHint))
+            window->raise();
 }
 
 void OnboardingSpotlight::paintEvent(QPaintEvent*)
 {
-    acceptClicksWithin(*windowHandle(), {}); // the window manager has to know the window already
     QPainter painter(this);
     const QRectF area = rect();
     painter.fillRect(area, QColor::fromRgbF(0, 0, 0, 0.62));

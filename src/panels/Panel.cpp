@@ -1,5 +1,8 @@
 #include "Panel.h"
 
+#include "PanelPlacement.h"
+#include "base/FreePlace.h"
+
 Panel::Panel(WebPanelEngine& engine, QString surface, WebPanelActionHandler& page)
     : m_engine(engine)
     , m_surface(std::move(surface))
@@ -9,9 +12,16 @@ Panel::Panel(WebPanelEngine& engine, QString surface, WebPanelActionHandler& pag
 
 void Panel::show(const QRect& geometry)
 {
+    showExactlyAt(
+        freePlaceNear(geometry, {m_engine.places().bar}, screenOf(geometry)).value_or(geometry));
+}
+
+void Panel::showExactlyAt(const QRect& geometry)
+{
     if (!m_window) {
         m_window = std::make_unique<WebPanelWindow>(m_engine, m_surface, m_page);
         m_size.emplace(*m_window);
+        m_engine.places().addPanel(*m_window);
     }
     setGeometry(geometry);
     m_window->show();

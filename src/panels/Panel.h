@@ -9,8 +9,10 @@ public:
     // `page` outlives the panel.
     Panel(WebPanelEngine& engine, QString surface, WebPanelActionHandler& page);
 
-    // Places the panel, and brings it forward with the keyboard.
+    // Brings the panel forward with the keyboard, as near to that place as the bar lets it.
     void show(const QRect& geometry);
+    // The same for one that belongs just there. The bar makes room.
+    void showExactlyAt(const QRect& geometry);
     // The page stays as it is.
     void hide();
     // Forgets the page, which may ask for it itself: the next time another one is loaded.

@@ -108,6 +108,5 @@ ProjectPlanIntakeBridgeResult StartProjectPanelManager::apply(
     }
     const auto summary = m_services.companion.planning().applyProjectPlanResult(result, goal.goal);
     if (!summary) return localized("I couldn’t apply the generated plan.");
-    m_panel.window()->raise(); // above the bar, which has just opened with the plan
     return *summary;
 }

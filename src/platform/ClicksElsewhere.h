@@ -2,6 +2,7 @@
 
 #include <QSocketNotifier>
 
+#include <cstdint>
 #include <functional>
 
 struct xcb_connection_t;
@@ -13,6 +14,9 @@ public:
     explicit ClicksElsewhere(std::function<void()> onClick);
     ~ClicksElsewhere();
 
+    // By the display's clock
+    std::uint32_t lastClickTime() const { return m_lastClickTime; }
+
 private:
     void readEvents();
     bool isPointerOverOwnWindow() const;
@@ -20,4 +24,5 @@ private:
     const std::function<void()> m_onClick;
     const std::shared_ptr<xcb_connection_t> m_connection;
     std::unique_ptr<QSocketNotifier> m_notifier;
+    std::uint32_t m_lastClickTime = 0;
 };

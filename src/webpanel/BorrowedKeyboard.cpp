@@ -1,68 +1,75 @@
 #include "BorrowedKeyboard.h"
 
-#include "platform/WindowHints.h"
+#include "platform/KeyboardFocus.h"
+#include "platform/UnmanagedWindows.h"
 
+#include <QCoreApplication>
 #include <QWindow>
+
+// There is one keyboard, which the borrowers pass on among themselves.
+static std::uint32_t lender = 0;
 
 BorrowedKeyboard::BorrowedKeyboard(QWidget& window) : m_window(window)
 {
-    window.setWindowFlag(Qt::WindowDoesNotAcceptFocus);
-    window.setAttribute(Qt::WA_ShowWithoutActivating);
+    UnmanagedWindows::add(window);
     window.installEventFilter(this);
+    qApp->installNativeEventFilter(this);
+    // Some window managers ignore a click on the window that they still take for the active one.
+    // A slow one that does answer the click has the last word.
+    m_afterClick.setSingleShot(true);
+    m_afterClick.setInterval(150);
+    m_afterClick.callOnTimeout([this] {
+        if (m_clicksElsewhere) giveBackAsOf(m_clicksElsewhere->lastClickTime() - 1);
+    });
 }
+
+bool BorrowedKeyboard::isTaken() const { return windowID() && focusedWindow() == windowID(); }
 
 void BorrowedKeyboard::take()
 {
-    if (std::exchange(m_isTaken, true)) return;
-    // Right after the keyboard was given back this window may still count as the active one.
-    if (const auto active = activeWindow(); active != m_window.winId()) m_lender = active;
-    setAcceptsKeyboard(true);
-    activate(m_window.winId()); // Qt's own wish is refused while another program is in use
+    m_afterClick.stop();
+    if (!isVisible()) return;
+    const std::uint32_t focused = focusedWindow();
+    if (!std::ranges::count(UnmanagedWindows::shown(), focused)) lender = focused;
+    connect(m_window.windowHandle(), &QWindow::visibleChanged, this,
+        &BorrowedKeyboard::followVisibility, Qt::UniqueConnection);
+    if (!m_clicksElsewhere) m_clicksElsewhere.emplace([this] { m_afterClick.start(); });
+    focusWindow(windowID());
 }
 
-void BorrowedKeyboard::enter(Qt::FocusReason reason, BorrowedKeyboard* last)
+void BorrowedKeyboard::enter(Qt::FocusReason reason)
 {
-    if (m_window.isActiveWindow()) return onEntered(reason);
-    m_entry = reason;
     take();
-    if (!last || !last->m_isTaken) return;
-    m_lender = last->m_lender;
-    last->lose();
+    if (m_window.isActiveWindow())
+        onEntered(reason);
+    else if (isVisible())
+        m_entry = reason;
 }
 
-void BorrowedKeyboard::giveBack()
+void BorrowedKeyboard::giveBackAsOf(std::uint32_t time)
 {
-    if (!m_isTaken) return;
-    lose();
-    activate(m_lender);
+    if (isTaken()) focusWindow(lender, time);
 }
 
-void BorrowedKeyboard::returnUnasked(std::uint32_t activeWindow, std::uint32_t lastOther)
+// Told before the window leaves the screen, when it would drop the keyboard.
+void BorrowedKeyboard::followVisibility(bool isVisible)
 {
-    if (m_isTaken || !isVisible() || activeWindow != m_window.winId()) return;
-    m_lender = lastOther;
-    activate(lastOther);
-}
-
-void BorrowedKeyboard::lose()
-{
-    if (std::exchange(m_isTaken, false)) setAcceptsKeyboard(false);
+    if (!isVisible) giveBack();
 }
 
 bool BorrowedKeyboard::eventFilter(QObject*, QEvent* event)
 {
-    if (event->type() == QEvent::Show) refuseKeyboard(*m_window.windowHandle());
-    if (event->type() == QEvent::Hide) giveBack();
     if (event->type() != QEvent::ActivationChange) return false;
-    if (!m_window.isActiveWindow())
-        lose(); // the user has turned to another window
-    else if (const auto reason = std::exchange(m_entry, std::nullopt))
-        onEntered(*reason);
+    if (m_window.isActiveWindow()) {
+        if (const auto reason = std::exchange(m_entry, std::nullopt)) onEntered(*reason);
+    } else if (!isTaken()) {
+        m_clicksElsewhere.reset();
+    }
     return false;
 }
 
-// Not by the widget's own flag, which would hide the window.
-void BorrowedKeyboard::setAcceptsKeyboard(bool isAccepted)
+// Else the keyboard would go back in the middle of a shortcut, which then hits the window behind.
+bool BorrowedKeyboard::nativeEventFilter(const QByteArray& type, void* event, qintptr*)
 {
-    m_window.windowHandle()->setFlag(Qt::WindowDoesNotAcceptFocus, !isAccepted);
+    return type == "xcb_generic_event_t" && isFocusLostToShortcut(event, windowID());
 }

@@ -1,28 +1,28 @@
 #pragma once
 
+#include "platform/ClicksElsewhere.h"
+
+#include <QAbstractNativeEventFilter>
+#include <QTimer>
 #include <QWidget>
 
 #include <cstdint>
 
-// The keyboard of a window that leaves it to others, except while somebody types into this window
-// or has come into it by keys.
-class BorrowedKeyboard : public QObject {
+// The keyboard of an unmanaged window. It stays with others, except while somebody types into this
+// window or has come into it by keys.
+class BorrowedKeyboard : public QObject, QAbstractNativeEventFilter {
 public:
-    // Before the window is shown for the first time.
+    // Makes the window unmanaged, before it is shown for the first time.
     explicit BorrowedKeyboard(QWidget& window);
+    ~BorrowedKeyboard() override { giveBack(); }
 
     void take();
-    // The same for somebody who comes by the Tab key, or goes back by it. From `last`, if that
-    // window had borrowed it: both give it back to the same one.
-    void enter(Qt::FocusReason reason, BorrowedKeyboard* last = nullptr);
-    // To the window that had it before.
-    void giveBack();
+    // The same for somebody who comes by the Tab key, or goes back by it.
+    void enter(Qt::FocusReason reason);
+    // To the managed window that had it last.
+    void giveBack() { giveBackAsOf(0); }
 
-    // Some window managers hand it to every window that is clicked. To be told which window is
-    // active, and which other program's was so last.
-    void returnUnasked(std::uint32_t activeWindow, std::uint32_t lastOther);
-
-    bool isTaken() const { return m_isTaken; }
+    bool isTaken() const;
     bool isVisible() const { return m_window.isVisible(); }
 
     // Puts the focus on the window's first control, or backwards on the last one.
@@ -32,11 +32,13 @@ public:
 
 private:
     bool eventFilter(QObject* watched, QEvent* event) override;
-    void lose();
-    void setAcceptsKeyboard(bool isAccepted);
+    bool nativeEventFilter(const QByteArray& type, void* event, qintptr*) override;
+    void giveBackAsOf(std::uint32_t time);
+    void followVisibility(bool isVisible);
+    std::uint32_t windowID() const { return std::uint32_t(m_window.internalWinId()); }
 
     QWidget& m_window;
-    std::uint32_t m_lender = 0;
-    bool m_isTaken = false;
     std::optional<Qt::FocusReason> m_entry; // until the window is active
+    std::optional<ClicksElsewhere> m_clicksElsewhere; // while it has the keyboard
+    QTimer m_afterClick;
 };

@@ -47,14 +47,6 @@ void PanelWindow::setHasRim(bool hasRim)
     update();
 }
 
-void PanelWindow::setFullScreenWindow(std::uint32_t window)
-{
-    m_fullScreenWindow = window;
-    if (!m_isSettled) return;
-    keepAbove(*windowHandle(), window);
-    correctPosition(*windowHandle(), m_place); // i3 looks at what is above only when it moves it
-}
-
 QMargins PanelWindow::rim() const
 {
     constexpr int width = 16; // --margin of the pages' theme
@@ -83,13 +75,11 @@ void PanelWindow::showEvent(QShowEvent*)
     showWhileOthersAreActive(*windowHandle());
 }
 
-bool PanelWindow::settle()
+void PanelWindow::settle()
 {
-    if (std::exchange(m_isSettled, true)) return false;
-    if (m_fullScreenWindow) keepAbove(*windowHandle(), m_fullScreenWindow);
+    if (std::exchange(m_isSettled, true)) return;
     correctPosition(*windowHandle(), m_place);
     updateClickArea();
-    return true;
 }
 
 void PanelWindow::resizeEvent(QResizeEvent*)

@@ -4,8 +4,6 @@
 
 #include <QWidget>
 
-#include <cstdint>
-
 // The window of a panel: without a frame, above other windows and on every desktop. Around the
 // panel it has a transparent rim, which leaves room for the shadow.
 class PanelWindow : public QWidget {
@@ -23,16 +21,13 @@ public:
     void setOpacity(double opacity);
     // Without a compositor the rim would be black.
     void setHasRim(bool hasRim);
-    // Above a window of another program that fills the screen, until it is 0.
-    void setFullScreenWindow(std::uint32_t window);
 
 protected:
     bool hasRim() const { return m_hasRim; }
     // The panel in the coordinates of the window.
     QRect panelArea() const { return rect() - rim(); }
-    // For paintEvent(): what the window manager has to manage the window for. Tells whether this is
-    // the first time since the window was shown.
-    bool settle();
+    // For paintEvent(): what the window manager has to manage the window for.
+    void settle();
 
     void showEvent(QShowEvent*) override;
     void resizeEvent(QResizeEvent*) override;
@@ -49,5 +44,4 @@ private:
     QSize m_size; // that it was given last
     double m_scale = 0; // of the screen on which it got it
     bool m_isSettled = false;
-    std::uint32_t m_fullScreenWindow = 0;
 };

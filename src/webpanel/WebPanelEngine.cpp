@@ -2,6 +2,7 @@
 
 #include "StillPointer.h"
 #include "platform/AssistiveTechnology.h"
+#include "platform/DesktopHabits.h"
 
 #include <QFile>
 #include <QQuickWindow>
@@ -14,6 +15,8 @@ constexpr char openGL[] = "QT_XCB_GL_INTEGRATION";
 constexpr char flags[] = "QTWEBENGINE_CHROMIUM_FLAGS";
 // By itself Chromium shows screen readers an empty window.
 constexpr char showToReaders[] = " --force-renderer-accessibility";
+// Nor does it ask the desktop about this.
+constexpr char reduceMotion[] = "--force-prefers-reduced-motion";
 
 // Pages have no business with the network.
 class PagesOnly : public QWebEngineUrlRequestInterceptor {
@@ -67,7 +70,10 @@ void WebPanelEngine::prepare()
     // Panels share one process, which saves 10 MB for each.
     qputenv(flags, qgetenv(flags) + " --process-per-site");
     if (isAssistiveTechnologyInUse()) qputenv(flags, qgetenv(flags) + showToReaders);
+    if (areAnimationsSwitchedOff()) qputenv(flags, qgetenv(flags) + ' ' + reduceMotion);
 }
+
+bool WebPanelEngine::isMotionReduced() { return qgetenv(flags).contains(reduceMotion); }
 
 WebPanelEngine::WebPanelEngine(
     const QString& webRoot, std::function<void(const QUrl&)> openInBrowser)

@@ -1,7 +1,9 @@
 #pragma once
 
 #include "WebUISchemeHandler.h"
+#include "WindowPlaces.h"
 #include "platform/Compositor.h"
+#include "platform/UnmanagedWindows.h"
 
 #include <QWebEngineProfile>
 #include <QWebEngineScript>
@@ -22,11 +24,16 @@ public:
     QWebEngineProfile& profile() { return m_profile; }
     LongTexts& longTexts() { return m_schemeHandler.longTexts(); }
     const Compositor& compositor() const { return m_compositor; }
+    WindowPlaces& places() { return m_places; }
+    // Whether nothing is to glide or to move by itself. The pages go by the same.
+    static bool isMotionReduced();
     void openLink(const QUrl& url) const;
 
 private:
     std::function<void(const QUrl&)> m_openInBrowser;
     Compositor m_compositor;
+    UnmanagedWindows m_unmanagedWindows;
+    WindowPlaces m_places;
     WebUISchemeHandler m_schemeHandler;
     std::unique_ptr<QWebEngineUrlRequestInterceptor> m_interceptor;
     QWebEngineProfile m_profile; // off the record

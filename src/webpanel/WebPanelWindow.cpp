@@ -1,6 +1,5 @@
 #include "WebPanelWindow.h"
 
-#include "platform/TaskBarPresence.h"
 #include "platform/WindowHints.h"
 
 #include <QPainter>
@@ -31,18 +30,6 @@ BorrowedKeyboard& WebPanelWindow::leaveKeyboardToOthers()
     return *m_borrowedKeyboard;
 }
 
-void WebPanelWindow::showBelow(const QWidget& other)
-{
-    m_above = &other;
-    show();
-}
-
-void WebPanelWindow::showEvent(QShowEvent* event)
-{
-    PanelWindow::showEvent(event);
-    if (m_above) TaskBarPresence::leaveOut(*windowHandle());
-}
-
 void WebPanelWindow::paintEvent(QPaintEvent*)
 {
     // A page needs a moment to fill a window that has grown, which would be a hole until then.
@@ -55,7 +42,7 @@ void WebPanelWindow::paintEvent(QPaintEvent*)
 
     fillUnpainted(*windowHandle(), hasRim() ? QColor(Qt::transparent) : m_host.paper());
 
-    if (settle() && m_above) stackBelow(*windowHandle(), *m_above->windowHandle());
+    settle();
 }
 
 void WebPanelWindow::changeEvent(QEvent* event)

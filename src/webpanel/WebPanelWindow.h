@@ -14,16 +14,13 @@ public:
             std::make_unique<WindowDragRegionView>());
 
     // For windows that people use while they write elsewhere: clicks don't take the keyboard, only
-    // the page's text fields do, and it goes back when they are left. Before the first show.
+    // the page's text fields do, and it goes back when they are left. No window manager manages
+    // such a window. Before the first show.
     BorrowedKeyboard& leaveKeyboardToOthers();
 
     WebPanelHost& host() { return m_host; }
 
-    // Below a window that belongs with it, where a panel may lie above both.
-    void showBelow(const QWidget& other);
-
 private:
-    void showEvent(QShowEvent*) override;
     void paintEvent(QPaintEvent*) override;
     void changeEvent(QEvent* event) override;
     bool focusNextPrevChild(bool isForwards) override;
@@ -31,7 +28,6 @@ private:
     void resizeEvent(QResizeEvent*) override;
 
     WebPanelHost m_host;
-    const QWidget* m_above = nullptr;
     std::optional<BorrowedKeyboard> m_borrowedKeyboard;
     Observation m_compositorObservation;
 };

@@ -28,9 +28,7 @@ bool isHidden(const QWindow& window)
 TEST(TaskBarPresence, HoldsForPresentAndLaterWindows)
 {
     TaskBarPresence presence(true);
-    QWindow first, second, addition;
-    TaskBarPresence::leaveOut(addition);
-    addition.show();
+    QWindow first, second;
     first.setFlag(Qt::WindowStaysOnTopHint);
     first.show();
     EXPECT_FALSE(isHidden(first));
@@ -43,7 +41,6 @@ TEST(TaskBarPresence, HoldsForPresentAndLaterWindows)
 
     presence.setVisible(true);
     EXPECT_TRUE(waitUntil([&] { return !isHidden(first) && !isHidden(second); }));
-    EXPECT_TRUE(isHidden(addition));
     second.hide();
     second.show();
     EXPECT_FALSE(isHidden(second));

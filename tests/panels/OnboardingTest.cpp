@@ -45,6 +45,7 @@ protected:
                 .engine = engine,
                 .appearance = appearance,
                 .palette = palette,
+                .isScreenLocked = isScreenLocked,
                 .clock = stage.clock});
         };
         stage.companion = nullptr;
@@ -124,6 +125,7 @@ protected:
     }
 
     // No page takes part: it would report the height of its contents.
+    const Published<bool> isScreenLocked;
     WebPanelEngine engine{"/nowhere", [](const QUrl&) { }};
     Service service{":memory:"};
     const QUrl address{QString("http://127.0.0.1:%1").arg(service.listen(0))};

@@ -8,10 +8,12 @@ struct AdaptiveBarWindowStage : AdaptiveBarStage {
     SystemClock realClock;
     const QuillfernAppearanceSettings appearance{settings};
     const QuillfernPalette palette{settings};
+    Published<bool> isScreenLocked;
     WebPanelEngine engine{PAGES, [](const QUrl&) { }};
     AdaptiveBarWindows windows{{.manager = bar,
         .engine = engine,
         .appearance = appearance,
         .palette = palette,
+        .isScreenLocked = isScreenLocked,
         .clock = realClock}};
 };

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QProcess>
+#include <QTemporaryDir>
 
 #include <stdexcept>
 
@@ -8,7 +9,7 @@
 // names it.
 class PrivateDisplay {
 public:
-    enum class WindowManager { None, Openbox, Xfwm4, KWin, Mutter, I3 };
+    enum class WindowManager { None, Openbox, Xfwm4, Marco, Muffin, KWin, Mutter, I3 };
 
     explicit PrivateDisplay(
         WindowManager manager = WindowManager::None, const QString& screen = "1280x800x24")
@@ -43,11 +44,17 @@ private:
     {
         const std::map<WindowManager, QStringList> commands{
             {WindowManager::Xfwm4, {"xfwm4", "--compositor=off"}},
+            {WindowManager::Marco, {"marco", "--sm-disable", "--no-composite"}},
+            {WindowManager::Muffin, {"muffin", "--x11", "--sm-disable"}},
             {WindowManager::KWin, {"kwin_x11", "--no-kactivities"}},
             {WindowManager::Mutter, {"mutter", "--x11"}},
             {WindowManager::I3, {"i3", "-c", "/dev/null"}}};
         const QStringList& command = commands.at(manager);
-        start(m_windowManager, "dbus-run-session", QStringList{"--"} + command);
+        // With its own keys and habits, not with those of whoever runs the test.
+        start(m_windowManager, "env",
+            QStringList{"XDG_CONFIG_HOME=" + m_configuration.path(), "GSETTINGS_BACKEND=memory",
+                "dbus-run-session", "--"}
+                + command);
         // It has a desktop once it manages the windows.
         const QDeadlineTimer end(30000);
         for (QProcess question; question.exitCode() != 0 || question.program().isEmpty();) {
@@ -74,6 +81,7 @@ private:
     }
 
     const QByteArray m_outerDisplay = qgetenv("DISPLAY");
+    const QTemporaryDir m_configuration;
     QProcess m_server;
     QProcess m_windowManager;
 };

@@ -231,6 +231,11 @@ std::optional<QString> minimizedText(const AdaptiveBarState& state)
     return firstFilled({&card.titleText, &card.bodyText, &content});
 }
 
+bool isOpenCard(const AdaptiveBarState& state)
+{
+    return state.content.mode != Mode::Minimized && !shouldShowSessionEndSurface(state);
+}
+
 bool isCollapsedMinimizedBar(const AdaptiveBarState& state)
 {
     return state.content.mode == Mode::Minimized && state.content.isMinimizedTextCollapsed;

@@ -41,6 +41,7 @@ bool showsMinimizedTextPromptAffordance(const AdaptiveBarState& state);
 // Why the session has ended, or what went wrong in it.
 std::optional<QString> noticeText(const AdaptiveBarState& state);
 std::optional<QString> minimizedText(const AdaptiveBarState& state);
+bool isOpenCard(const AdaptiveBarState& state); // with its strip
 bool isCollapsedMinimizedBar(const AdaptiveBarState& state);
 bool showsMinimizedProjectRouteControl(const AdaptiveBarState& state);
 QString currentProjectRouteHelpText(const AdaptiveBarState& state);

@@ -1,6 +1,7 @@
 #include "AdaptiveBarPlacement.h"
 
 #include "app/UserDefaultsKeyCatalog.h"
+#include "base/FreePlace.h"
 
 #include <QLineF>
 
@@ -20,12 +21,6 @@ QRectF roomIn(const QRectF& visibleFrame)
 }
 
 double aboveCard(Strip strip) { return strip == Strip::Shown ? stripHeight + gap : 0; }
-
-QRect wholeBar(const AdaptiveBarFrames& frames, Strip strip)
-{
-    const QRect bar = frames.card | frames.sideControls;
-    return strip == Strip::Shown ? bar | frames.strip : bar;
-}
 
 double fraction(double value)
 {
@@ -150,14 +145,25 @@ void updatePointerAttachmentSide(AdaptiveBarState& state, double placeX)
                                                         : AdaptiveBarPointerAttachmentSide::Left;
 }
 
+QRect wholeBar(const AdaptiveBarFrames& frames, Strip strip)
+{
+    const QRect bar = frames.card | frames.sideControls;
+    return strip == Strip::Shown ? bar | frames.strip : bar;
+}
+
+QSize largestCard(Strip strip, const QRectF& visibleFrame)
+{
+    const QSizeF room = roomIn(visibleFrame).size() - QSizeF(besideCard, aboveCard(strip));
+    return room.toSize().expandedTo({1, 1});
+}
+
 // Sideways the bar keeps its share of the free room on either side, whatever its width: at an edge
 // it stays at the edge, and in the middle it stays in the middle.
 AdaptiveBarFrames framesAt(QPointF place, QSize cardSize, Strip strip, const QRectF& visibleFrame)
 {
     const QRectF room = roomIn(visibleFrame);
     const double above = aboveCard(strip);
-    const QSizeF card = QSizeF(cardSize).boundedTo(
-        {std::max(room.width() - besideCard, 1.0), std::max(room.height() - above, 1.0)});
+    const QSizeF card = cardSize.boundedTo(largestCard(strip, visibleFrame));
 
     const double freeBesideSmallBar = room.width() - smallBar.width() - besideCard;
     const double share =
@@ -182,6 +188,15 @@ AdaptiveBarFrames movedTo(const AdaptiveBarFrames& frames, QPoint cardCorner)
     const QPoint offset = cardCorner - frames.card.topLeft();
     return {frames.card.translated(offset), frames.strip.translated(offset),
         frames.sideControls.translated(offset)};
+}
+
+std::optional<AdaptiveBarFrames> clearOf(const std::vector<QRect>& panels,
+    const AdaptiveBarFrames& frames, Strip strip, const QRectF& visibleFrame)
+{
+    const QRect bar = wholeBar(frames, strip);
+    const auto place = freePlaceNear(bar, panels, roomIn(visibleFrame).toRect());
+    if (!place) return std::nullopt;
+    return movedTo(frames, frames.card.topLeft() + place->topLeft() - bar.topLeft());
 }
 
 AdaptiveBarFrames between(
@@ -215,8 +230,11 @@ AdaptiveBarFrames heldBelow(QPoint pointer, const AdaptiveBarFrames& last,
     const bool isOnLeftHalf = !isOnControls && pointer.x() < last.card.center().x();
     const QRect& from = isOnControls ? last.sideControls : last.card;
     const QRect& to = isOnControls ? next.sideControls : next.card;
-    const QPoint offset(isOnLeftHalf ? from.left() - to.left() : from.right() - to.right(),
+    QPoint offset(isOnLeftHalf ? from.left() - to.left() : from.right() - to.right(),
         isOnControls || isOnUpperPart ? from.top() - to.top() : from.bottom() - to.bottom());
+    // The card takes the place of a strip that goes.
+    if (strip == Strip::Hidden && !isOnControls && pointer.y() < last.card.top())
+        offset.setY(last.strip.top() - to.top());
 
     const QRect room = roomIn(visibleFrame).toRect();
     QRect bar = wholeBar(next, strip);

@@ -44,10 +44,15 @@ struct AdaptiveBarFrames {
 
 enum class Strip { Shown, Hidden };
 
-// All of the bar lies in the visible frame, and a card that is too large for it is cut.
+QRect wholeBar(const AdaptiveBarFrames& frames, Strip strip);
+QSize largestCard(Strip strip, const QRectF& visibleFrame);
+// All of the bar lies in the visible frame, and a card that is too large for it is made smaller.
 AdaptiveBarFrames framesAt(QPointF place, QSize cardSize, Strip strip, const QRectF& visibleFrame);
 // The same with the card's upper left corner elsewhere.
 AdaptiveBarFrames movedTo(const AdaptiveBarFrames& frames, QPoint cardCorner);
+// The same as near as can be where it covers none of the panels; none where there is no such room.
+std::optional<AdaptiveBarFrames> clearOf(const std::vector<QRect>& panels,
+    const AdaptiveBarFrames& frames, Strip strip, const QRectF& visibleFrame);
 // On the way from one place to another, of the same sizes
 AdaptiveBarFrames between(
     const AdaptiveBarFrames& from, const AdaptiveBarFrames& to, double progress);

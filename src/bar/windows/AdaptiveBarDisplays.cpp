@@ -2,6 +2,7 @@
 
 #include "app/WebUILocale.h"
 #include "live/inputs/screen/SharedScreen.h"
+#include "platform/DesktopHabits.h"
 #include "platform/linux/Xcb.h"
 
 #include <QFont>
@@ -20,6 +21,7 @@ AdaptiveBarScreens connectedBarScreens()
         screens.push_back({.number = display == displays.end() ? 0 : display->number,
             .visibleFrame = screen->availableGeometry()});
     }
+    if (!screens.empty()) screens.front().visibleFrame.adjust(0, roomForNotifications(), 0, 0);
     return screens;
 }
 

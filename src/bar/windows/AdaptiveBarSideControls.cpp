@@ -1,7 +1,6 @@
 #include "AdaptiveBarSideControls.h"
 
 #include "bar/control/AdaptiveBarAnswers.h"
-#include "platform/TaskBarPresence.h"
 
 #include <QApplication>
 #include <QKeyEvent>
@@ -150,12 +149,6 @@ QPainterPath AdaptiveBarSideControls::shape() const
     QPainterPath path;
     path.addRoundedRect(panelArea(), radius, radius);
     return path;
-}
-
-void AdaptiveBarSideControls::showEvent(QShowEvent* event)
-{
-    PanelWindow::showEvent(event);
-    TaskBarPresence::leaveOut(*windowHandle());
 }
 
 void AdaptiveBarSideControls::paintEvent(QPaintEvent*)

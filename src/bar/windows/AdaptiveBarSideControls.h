@@ -22,7 +22,6 @@ public:
 private:
     class Button;
 
-    void showEvent(QShowEvent*) override;
     void paintEvent(QPaintEvent*) override;
     void keyPressEvent(QKeyEvent* event) override;
     bool focusNextPrevChild(bool isForwards) override;

@@ -1,14 +1,13 @@
 #include "AdaptiveBarSnapGuide.h"
 
 #include "bar/control/AdaptiveBarPlacement.h"
+#include "platform/UnmanagedWindows.h"
 
 #include <QPainter>
 
 AdaptiveBarSnapGuide::AdaptiveBarSnapGuide(const QuillfernPalette& palette) : m_palette(palette)
 {
-    setWindowFlags(Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint
-        | Qt::WindowDoesNotAcceptFocus);
-    setAttribute(Qt::WA_ShowWithoutActivating);
+    UnmanagedWindows::add(*this);
     setWindowOpacity(0.4);
 }
 

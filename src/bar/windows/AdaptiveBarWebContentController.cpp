@@ -11,15 +11,15 @@ static Json lookOf(const AdaptiveBarState& state)
 
 AdaptiveBarWebContentController::AdaptiveBarWebContentController(AdaptiveBarManager& manager,
     const WebPanelEngine& engine, const AdaptiveBarTextHeight& textHeight,
-    const QuillfernAppearanceSettings& appearance, Clock& clock, std::function<void(QSize)> resize)
+    const QuillfernAppearanceSettings& appearance, Clock& clock, std::function<QSize(QSize)> resize)
     : m_manager(manager)
     , m_page(
           "adaptiveBar/state",
           [this, &manager, textHeight, resize = std::move(resize)] {
               hideGreatChange();
               const AdaptiveBarState& state = manager.state();
-              const AdaptiveBarPageLayout layout = pageLayout(state, textHeight);
-              resize(layout.panelSize.toSize());
+              AdaptiveBarPageLayout layout = pageLayout(state, textHeight);
+              layout.panelSize = resize(layout.panelSize.toSize());
               return adaptiveBarPageState(
                   state, layout, manager.companion().canDiscardSessionWithoutSummary());
           },

@@ -8,10 +8,10 @@
 // The page of the card and of the small bar.
 class AdaptiveBarWebContentController {
 public:
-    // `resize` is told the size that the page is about to draw.
+    // `resize` is told the size that the page wants, and answers the one that it is to draw.
     AdaptiveBarWebContentController(AdaptiveBarManager& manager, const WebPanelEngine& engine,
         const AdaptiveBarTextHeight& textHeight, const QuillfernAppearanceSettings& appearance,
-        Clock& clock, std::function<void(QSize)> resize);
+        Clock& clock, std::function<QSize(QSize)> resize);
 
     WebPanelPage& page() { return m_page; }
 

@@ -3,23 +3,28 @@
 #include "AdaptiveBarDisplays.h"
 #include "bar/control/AdaptiveBarAnswers.h"
 #include "platform/WindowHints.h"
+#include "webpanel/WholePixels.h"
 
 #include <QGuiApplication>
 #include <QScreen>
+#include <QWindow>
 
 using Handle = AdaptiveBarWebDragOverlay::Handle;
 
 static constexpr std::chrono::milliseconds untilLetGo(150);
 
-AdaptiveBarWindow::AdaptiveBarWindow(const Services& services)
+AdaptiveBarWindow::AdaptiveBarWindow(const Services& services, AdaptiveBarFolding& folding)
     : m_manager(services.manager)
+    , m_folding(folding)
+    , m_places(services.engine.places())
+    , m_isScreenLocked(services.isScreenLocked)
     , m_textHeight(pageTextHeight())
     , m_drag({.begin = [this] { beginDrag(); },
           .move = [this](QPoint offset) { drag(offset); },
           .end = [this] { endDrag(); }})
     , m_letGo(services.clock, [this] { letGo(); })
     , m_content(services.manager, services.engine, m_textHeight, services.appearance,
-          services.clock, [this](QSize cardSize) { applyShape(cardSize); })
+          services.clock, [this](QSize cardSize) { return applyShape(cardSize); })
     , m_menu(services.manager, services.appearance, services.clock)
     , m_snapGuide(services.palette)
     , m_card(services.engine, "adaptive-bar", m_content.page(),
@@ -34,6 +39,10 @@ AdaptiveBarWindow::AdaptiveBarWindow(const Services& services)
 {
     for (std::size_t each = 0; each < m_keyboards.size(); ++each)
         m_keyboards[each]->onLeft = [this, each](auto reason) { passKeyboardOn(each, reason); };
+    for (QWidget* window : std::initializer_list<QWidget*>{&m_card, &m_strip, &m_sideControls}) {
+        window->winId();
+        window->windowHandle()->installEventFilter(this);
+    }
     cardOverlay().onClick = [this](QPoint place) {
         if (m_shape.handle == Handle::Everything)
             m_manager.change(setMinimizedTextCollapsed, false);
@@ -44,23 +53,18 @@ AdaptiveBarWindow::AdaptiveBarWindow(const Services& services)
     m_glide.setEasingCurve(QEasingCurve::OutCubic);
     m_glide.setStartValue(0.0);
     m_glide.setEndValue(1.0);
-    QObject::connect(
-        &m_glide, &QVariantAnimation::valueChanged, &m_context, [this](const QVariant& progress) {
-            arrange(between(m_glidesFrom, m_glidesTo, progress.toDouble()));
-        });
+    connect(&m_glide, &QVariantAnimation::valueChanged, this, [this](const QVariant& progress) {
+        arrange(between(m_glidesFrom, m_glidesTo, progress.toDouble()));
+    });
     watchScreens();
 
     m_observations = {services.engine.compositor().isRunning.observe(
                           [this](bool isRunning) { m_sideControls.setHasRim(isRunning); }),
-        m_inUse.fullScreen.observe([this](auto window) {
-            for (PanelWindow* each :
-                std::initializer_list<PanelWindow*>{&m_card, &m_strip, &m_sideControls})
-                each->setFullScreenWindow(window);
+        m_places.panels.observeChanges([this](const auto&) {
+            m_isPutDownByUser = false;
+            if (m_card.isVisible() && !m_letGo.isPending()) settle(Move::Gliding);
         }),
-        m_inUse.active.observeChanges([this](auto window) {
-            for (BorrowedKeyboard* keyboard : m_keyboards)
-                keyboard->returnUnasked(window, m_inUse.lastOther());
-        }),
+        m_isScreenLocked.observeChanges([this](bool) { follow(m_manager.state()); }),
         services.appearance.mode.observeChanges([this](auto) { m_sideControls.update(); }),
         m_manager.state.observe([this](const AdaptiveBarState& state) { follow(state); })};
 }
@@ -72,15 +76,25 @@ void AdaptiveBarWindow::setOpacity(double opacity)
     m_sideControls.setOpacity(opacity);
 }
 
+bool AdaptiveBarWindow::eventFilter(QObject*, QEvent* event)
+{
+    const bool isClick = event->type() == QEvent::MouseButtonPress;
+    if (isClick || event->type() == QEvent::KeyPress) m_folding.noteUse();
+    if (isClick) m_letGo.schedule(untilLetGo);
+    return false;
+}
+
 void AdaptiveBarWindow::follow(const AdaptiveBarState& state)
 {
     const AdaptiveBarPositionModel last = std::exchange(m_position, state.position);
+    // Some desktops would draw it over their lock screen.
+    m_position.isVisible &= !m_isScreenLocked();
     m_sideControls.follow(state);
-    followWaysToStart(state.liveControl.isLiveStartChooserPresented && state.position.isVisible);
-    if (state.position.isVisible != last.isVisible) return last.isVisible ? hide() : show();
+    if (m_position.isVisible != last.isVisible) last.isVisible ? hide() : show();
+    followWaysToStart(state.liveControl.isLiveStartChooserPresented && m_position.isVisible);
     const bool isMoved = state.position.normalizedPosition != last.normalizedPosition
         || state.position.screenID != last.screenID;
-    if (isMoved && last.isVisible)
+    if (isMoved && last.isVisible && m_position.isVisible)
         settle(state.position.shouldAnimatePositionChange ? Move::Gliding : Move::AtOnce);
 }
 
@@ -94,7 +108,7 @@ void AdaptiveBarWindow::followWaysToStart(bool isOpen)
         keyboard.take();
         m_clicksElsewhere.emplace([this] {
             m_hasKeyboardForWays = false; // it goes where the click went
-            later(&m_context, [this] { m_manager.dismissLiveStartChooser(); });
+            later(this, [this] { m_manager.dismissLiveStartChooser(); });
         });
     } else {
         m_clicksElsewhere.reset();
@@ -128,21 +142,25 @@ static Handle handleOf(const AdaptiveBarState& state)
     return isCollapsedMinimizedBar(state) ? Handle::Everything : Handle::SmallBar;
 }
 
-void AdaptiveBarWindow::applyShape(QSize cardSize)
+QSize AdaptiveBarWindow::applyShape(QSize cardSize)
 {
     const AdaptiveBarState& state = m_manager.state();
-    const bool isExpanded =
-        state.content.mode != AdaptiveBarMode::Minimized && !shouldShowSessionEndSurface(state);
+    const Strip strip = isOpenCard(state) ? Strip::Shown : Strip::Hidden;
+    const double scale = m_card.devicePixelRatio();
+    cardSize = wholePixels(cardSize, scale);
+    if (const auto screen = barScreen(state.position, m_screens))
+        cardSize = cardSize.boundedTo(
+            wholePixels(largestCard(strip, screen->visibleFrame), scale, Rounding::Down));
     const Shape shape{.cardSize = cardSize,
-        .strip = isExpanded ? Strip::Shown : Strip::Hidden,
+        .strip = strip,
         .hasSideControls = showsSideControls(state),
         .handle = handleOf(state)};
-    if (shape == m_shape) return;
+    if (shape == m_shape) return cardSize;
     m_shape = shape;
     settle(Move::HeldByPointer);
     showCompanions();
     cardOverlay().setHandle(shape.handle);
-    if (shouldShowSessionEndSurface(state)) raise(); // a panel may not hide one of the answers
+    return cardSize;
 }
 
 AdaptiveBarWebDragOverlay& AdaptiveBarWindow::cardOverlay()
@@ -159,9 +177,10 @@ void AdaptiveBarWindow::showCompanions()
     for (const auto& [keyboard, stays] :
         {std::pair(strip, hasStrip), {sideControls, hasSideControls}})
         if (isVisible && !stays && keyboard->isTaken())
-            card->enter(Qt::OtherFocusReason, keyboard); // has what comes next
+            card->enter(Qt::OtherFocusReason); // has what comes next
     hasStrip ? showStrip() : m_strip.hide();
     m_sideControls.setVisible(hasSideControls);
+    tellPlace();
 }
 
 // To the next window that can be seen, which may be the same.
@@ -172,14 +191,15 @@ void AdaptiveBarWindow::passKeyboardOn(std::size_t from, Qt::FocusReason reason)
     std::size_t next = from;
     do next = (next + step) % count;
     while (next != from && !m_keyboards[next]->isVisible());
-    m_keyboards[next]->enter(reason, m_keyboards[from]);
+    m_keyboards[next]->enter(reason);
 }
 
 void AdaptiveBarWindow::showStrip()
 {
     if (m_strip.isVisible()) return;
     m_menu.page().sendNow();
-    m_strip.showBelow(m_card);
+    m_strip.show();
+    m_card.raise(); // out of its shadow
 }
 
 // To where the state has the bar.
@@ -188,22 +208,43 @@ void AdaptiveBarWindow::settle(Move move)
     const AdaptiveBarPositionModel& position = m_manager.state().position;
     const auto screen = barScreen(position, m_screens);
     if (!screen) return;
-    const QPointF place = locationOf(position.normalizedPosition, screen->visibleFrame);
-    AdaptiveBarFrames frames =
-        framesAt(place, m_shape.cardSize, m_shape.strip, screen->visibleFrame);
-    if (isMenuAboveLine(m_manager.state())) frames.sideControls.moveBottom(frames.card.bottom());
+    const AdaptiveBarFrames frames = framesAtItsPlace(screen->visibleFrame);
 
     // The pointer holds the card by its upper edge.
     if (m_drag.isMoving()) return arrange(movedTo(frames, m_frames.card.topLeft()));
     m_glide.stop();
+    if (move == Move::HeldByPointer && m_letGo.isPending() && isBelowPointer()) {
+        const bool isSmall = m_manager.state().content.mode == AdaptiveBarMode::Minimized;
+        const QPoint pointer = QCursor::pos();
+        arrange(heldBelow(pointer, m_frames, frames, m_shape.strip,
+            isSmall ? smallBarUnfolding(position) : Unfolding::Downwards, screen->visibleFrame));
+        m_awaitsPointer =
+            shouldShowSessionEndSurface(m_manager.state()) && !m_frames.card.contains(pointer);
+        return;
+    }
     m_letGo.cancel();
-    if (move == Move::Gliding) return glideTo(frames);
-    if (move == Move::AtOnce || !isBelowPointer()) return arrange(frames);
-    const bool isSmall = m_manager.state().content.mode == AdaptiveBarMode::Minimized;
-    const AdaptiveBarFrames held = heldBelow(QCursor::pos(), m_frames, frames, m_shape.strip,
-        isSmall ? smallBarUnfolding(position) : Unfolding::Downwards, screen->visibleFrame);
-    arrange(held);
-    if (held != frames) m_letGo.schedule(untilLetGo);
+    m_awaitsPointer = false;
+    const bool glides = move == Move::Gliding && frames != m_frames && m_card.windowOpacity() > 0
+        && !WebPanelEngine::isMotionReduced();
+    glides ? glideTo(frames) : arrange(frames);
+}
+
+// Or as near to it as the panels let it.
+AdaptiveBarFrames AdaptiveBarWindow::framesAtItsPlace(const QRectF& visibleFrame) const
+{
+    const AdaptiveBarState& state = m_manager.state();
+    const auto at = [&](QPointF place) {
+        AdaptiveBarFrames frames = framesAt(
+            locationOf(place, visibleFrame), m_shape.cardSize, m_shape.strip, visibleFrame);
+        if (isMenuAboveLine(state)) frames.sideControls.moveBottom(frames.card.bottom());
+        return frames;
+    };
+    const AdaptiveBarFrames frames = at(state.position.normalizedPosition);
+    if (m_isPutDownByUser) return frames;
+    if (const auto clear = clearOf(m_places.panels(), frames, m_shape.strip, visibleFrame))
+        return *clear;
+    // In the lower left corner the small bar covers neither a panel's head nor its buttons.
+    return m_shape.handle == Handle::UpperEdge ? frames : at({0, 0});
 }
 
 void AdaptiveBarWindow::glideTo(const AdaptiveBarFrames& frames)
@@ -221,7 +262,8 @@ bool AdaptiveBarWindow::isBelowPointer() const
 
 void AdaptiveBarWindow::letGo()
 {
-    if (isBelowPointer())
+    if (m_frames.card.contains(QCursor::pos())) m_awaitsPointer = false;
+    if (m_awaitsPointer || isBelowPointer())
         m_letGo.schedule(untilLetGo);
     else
         settle(Move::Gliding);
@@ -236,28 +278,36 @@ void AdaptiveBarWindow::arrange(const AdaptiveBarFrames& frames)
     // Takes the small bar's place before the card leaves it.
     if (m_card.isVisible() && m_shape.strip == Strip::Shown) showStrip();
     m_card.setPanelGeometry(frames.card);
+    tellPlace();
+}
+
+void AdaptiveBarWindow::tellPlace()
+{
+    m_places.bar = m_card.isVisible() ? wholeBar(m_frames, m_shape.strip) : QRect();
 }
 
 void AdaptiveBarWindow::watchScreens()
 {
-    // In a later turn: Qt and the window manager move the windows of a screen that goes, too.
+    // In a later turn: Qt moves the windows of a screen that goes, too.
     const auto changed = [this] {
-        later(&m_context, [this] {
+        later(this, [this] {
             m_screens = connectedBarScreens();
             settle(Move::AtOnce);
+            m_content.page().stateChanged(); // the card may have more room, or less
         });
     };
     const auto watch = [this, changed](QScreen* screen) {
-        QObject::connect(screen, &QScreen::availableGeometryChanged, &m_context, changed);
+        connect(screen, &QScreen::availableGeometryChanged, this, changed);
+        connect(screen, &QScreen::logicalDotsPerInchChanged, this, changed);
     };
     m_screens = connectedBarScreens();
     for (QScreen* screen : QGuiApplication::screens()) watch(screen);
-    QObject::connect(qGuiApp, &QGuiApplication::screenAdded, &m_context, [=](QScreen* screen) {
+    connect(qGuiApp, &QGuiApplication::screenAdded, this, [=](QScreen* screen) {
         watch(screen);
         changed();
     });
-    QObject::connect(qGuiApp, &QGuiApplication::screenRemoved, &m_context, changed);
-    QObject::connect(qGuiApp, &QGuiApplication::primaryScreenChanged, &m_context, changed);
+    connect(qGuiApp, &QGuiApplication::screenRemoved, this, changed);
+    connect(qGuiApp, &QGuiApplication::primaryScreenChanged, this, changed);
 }
 
 void AdaptiveBarWindow::beginDrag()
@@ -285,6 +335,11 @@ void AdaptiveBarWindow::drag(QPoint offset)
     const QSize size = m_frames.card.size() * m_card.devicePixelRatio();
     const QScreen& screen = screenWith(QRect(corner, size).center(), *m_card.screen());
     m_frames = movedTo(m_frames, pointOf(corner, screen));
+    if (const auto below = screenBelow(m_frames.card, m_screens)) {
+        const int tooHigh =
+            int(below->visibleFrame.top()) - wholeBar(m_frames, m_shape.strip).top();
+        m_frames = movedTo(m_frames, m_frames.card.topLeft() + QPoint(0, std::max(tooHigh, 0)));
+    }
     m_card.movePanel(m_frames.card.topLeft(), screen);
     m_strip.movePanel(m_frames.strip.topLeft(), screen);
     m_sideControls.movePanel(m_frames.sideControls.topLeft(), screen);
@@ -300,8 +355,10 @@ void AdaptiveBarWindow::endDrag()
     QPointF place = placeOf(m_frames.card, m_shape.strip, screen->visibleFrame);
     if (const auto anchor = anchorNear(place, screen->visibleFrame))
         place = anchorPlaces(screen->visibleFrame)[std::size_t(*anchor)];
+    m_isPutDownByUser = true;
     m_manager.updatePositionFromWindowFrame(place, *screen);
     settle(Move::AtOnce); // also where that is the place it came from
+    m_content.page().stateChanged(); // on another screen the card may have more room, or less
 }
 
 // On the screen that the bar has come to.
@@ -311,12 +368,7 @@ void AdaptiveBarWindow::showSnapGuide()
     if (!screen || (m_snapGuide.isVisible() && m_snapGuide.geometry() == screen->visibleFrame))
         return;
     m_snapGuide.showOn(screen->visibleFrame);
-    raise();
-}
-
-void AdaptiveBarWindow::raise()
-{
-    m_card.raise();
     m_strip.raise();
+    m_card.raise();
     m_sideControls.raise();
 }

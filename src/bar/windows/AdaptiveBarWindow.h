@@ -5,25 +5,26 @@
 #include "AdaptiveBarSnapGuide.h"
 #include "AdaptiveBarWebContentController.h"
 #include "AdaptiveBarWebDragOverlay.h"
+#include "bar/control/AdaptiveBarFolding.h"
 #include "bar/control/AdaptiveBarPlacement.h"
 #include "platform/ClicksElsewhere.h"
-#include "platform/WindowInUse.h"
 #include "webpanel/WebPanelWindow.h"
 
 #include <QVariantAnimation>
 
 // The adaptive bar on the screen: its card, the strip above it and the controls beside it. It shows
 // what the manager's state says, and tells the manager where the user has put it.
-class AdaptiveBarWindow {
+class AdaptiveBarWindow : QObject {
 public:
     struct Services {
         AdaptiveBarManager& manager;
         WebPanelEngine& engine;
         const QuillfernAppearanceSettings& appearance;
         const QuillfernPalette& palette;
+        const Published<bool>& isScreenLocked;
         Clock& clock;
     };
-    explicit AdaptiveBarWindow(const Services& services);
+    AdaptiveBarWindow(const Services& services, AdaptiveBarFolding& folding);
 
     void setOpacity(double opacity);
     // For somebody who uses the bar by keys. The Tab key leads through all its windows, and Escape
@@ -41,22 +42,24 @@ private:
         bool operator==(const Shape&) const = default;
     };
 
+    bool eventFilter(QObject* watched, QEvent* event) override;
     void follow(const AdaptiveBarState& state);
     void show();
     void hide();
-    void applyShape(QSize cardSize);
+    QSize applyShape(QSize cardSize);
     AdaptiveBarWebDragOverlay& cardOverlay();
     void followWaysToStart(bool isOpen);
     void showCompanions();
     void showStrip();
-    void raise();
     void passKeyboardOn(std::size_t from, Qt::FocusReason reason);
 
-    // HeldByPointer: what is below the pointer stays there until it leaves the bar.
+    // HeldByPointer: what is below the pointer stays there from a click until it leaves the bar.
     enum class Move { AtOnce, Gliding, HeldByPointer };
     void settle(Move move);
+    AdaptiveBarFrames framesAtItsPlace(const QRectF& visibleFrame) const;
     void glideTo(const AdaptiveBarFrames& frames);
     void arrange(const AdaptiveBarFrames& frames);
+    void tellPlace();
     bool isBelowPointer() const;
     void letGo();
     void watchScreens();
@@ -67,6 +70,9 @@ private:
     void showSnapGuide();
 
     AdaptiveBarManager& m_manager;
+    AdaptiveBarFolding& m_folding;
+    WindowPlaces& m_places;
+    const Published<bool>& m_isScreenLocked;
     const AdaptiveBarTextHeight m_textHeight;
     AdaptiveBarScreens m_screens;
     AdaptiveBarPositionModel m_position; // as last followed
@@ -78,7 +84,9 @@ private:
     QVariantAnimation m_glide;
     AdaptiveBarFrames m_glidesFrom;
     AdaptiveBarFrames m_glidesTo;
-    DelayedAction m_letGo; // while the bar stays below the pointer instead of at its place
+    DelayedAction m_letGo; // pending while the pointer holds the bar
+    bool m_awaitsPointer = false; // a question that the click has brought up beside it
+    bool m_isPutDownByUser = false; // since the panels changed: it may cover them then
 
     AdaptiveBarWebContentController m_content;
     AdaptiveBarMenuWebContentController m_menu;
@@ -89,10 +97,8 @@ private:
     // Of the strip, the card and the side controls, as one reads them
     std::array<BorrowedKeyboard*, 3> m_keyboards;
 
-    const WindowInUse m_inUse;
     std::optional<ClicksElsewhere> m_clicksElsewhere; // while the ways to start are open
     bool m_hasKeyboardForWays = false;
 
-    QObject m_context; // of the connections below
     std::vector<Observation> m_observations;
 };

@@ -1,10 +1,14 @@
 #include "AdaptiveBarWindows.h"
 
+#include "AdaptiveBarDisplays.h"
+
 AdaptiveBarWindows::AdaptiveBarWindows(const AdaptiveBarWindow::Services& services)
     : m_services(services)
+    , m_folding(
+          services.manager, services.engine.places().panels, connectedBarScreens, pageTextHeight())
     , m_barChanges(services.manager.state.observe([this](const AdaptiveBarState& state) {
         if (state.position.isVisible && !m_window)
-            m_window = std::make_unique<AdaptiveBarWindow>(m_services);
+            m_window = std::make_unique<AdaptiveBarWindow>(m_services, m_folding);
     }))
 {
 }

@@ -15,6 +15,7 @@ public:
 
 private:
     const AdaptiveBarWindow::Services m_services;
+    AdaptiveBarFolding m_folding; // hears of a change before the window does
     std::unique_ptr<AdaptiveBarWindow> m_window;
     double m_opacity = 1;
     Observation m_barChanges;

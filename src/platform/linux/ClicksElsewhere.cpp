@@ -28,7 +28,9 @@ void ClicksElsewhere::readEvents()
         const auto& press = reinterpret_cast<const xcb_input_raw_button_press_event_t&>(*event);
         const bool isClick =
             press.detail == XCB_BUTTON_INDEX_1 || press.detail == XCB_BUTTON_INDEX_3;
-        isElsewhere |= isClick && !isPointerOverOwnWindow();
+        if (!isClick || isPointerOverOwnWindow()) continue;
+        isElsewhere = true;
+        m_lastClickTime = press.time;
     }
     if (xcb_connection_has_error(m_connection.get())) m_notifier->setEnabled(false);
     const auto onClick = m_onClick; // it may destroy this object

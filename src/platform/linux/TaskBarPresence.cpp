@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr const char* isLeftOut = "isLeftOutOfTaskBar";
-
 std::array<xcb_atom_t, 2> hidingHints(xcb_connection_t* connection)
 {
     return {atomNamed(connection, "_NET_WM_STATE_SKIP_TASKBAR"),
@@ -22,8 +20,6 @@ TaskBarPresence::TaskBarPresence(bool isVisible) : m_isVisible(isVisible)
     qApp->installEventFilter(this);
 }
 
-void TaskBarPresence::leaveOut(QWindow& window) { window.setProperty(isLeftOut, true); }
-
 // Once a window is shown, its state is the window manager's, which is asked to change it.
 void TaskBarPresence::setVisible(bool isVisible)
 {
@@ -32,7 +28,7 @@ void TaskBarPresence::setVisible(bool isVisible)
     if (!connection) return;
     const auto hints = hidingHints(connection);
     for (const QWindow* const window : QGuiApplication::topLevelWindows()) {
-        if (!window->isVisible() || window->property(isLeftOut).toBool()) continue;
+        if (!window->isVisible() || window->flags().testFlag(Qt::BypassWindowManagerHint)) continue;
         enum : uint32_t { Remove, Add, FromApplication = 1 };
         askWindowManager(connection, xcb_window_t(window->winId()), "_NET_WM_STATE",
             {isVisible ? Remove : Add, hints[0], hints[1], FromApplication});
@@ -44,7 +40,7 @@ bool TaskBarPresence::eventFilter(QObject* object, QEvent* event)
 {
     if (event->type() != QEvent::Show || !object->isWindowType()) return false;
     const auto& window = static_cast<const QWindow&>(*object);
-    if (m_isVisible && !window.property(isLeftOut).toBool()) return false;
+    if (m_isVisible) return false;
     xcb_connection_t* const connection = displayConnection();
     if (!connection || !window.isTopLevel()) return false;
     const auto hints = hidingHints(connection);

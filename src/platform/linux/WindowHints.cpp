@@ -58,19 +58,6 @@ void tellShadow(const QWindow& window, const QMargins& shadow)
         extents.data());
 }
 
-void keepAbove(const QWindow& window, std::uint32_t fullScreenWindow)
-{
-    xcb_connection_t* connection = displayConnection();
-    if (!connection) return;
-    const auto id = xcb_window_t(window.winId());
-    if (fullScreenWindow)
-        xcb_change_property(connection, XCB_PROP_MODE_REPLACE, id, XCB_ATOM_WM_TRANSIENT_FOR,
-            XCB_ATOM_WINDOW, 32, 1, &fullScreenWindow);
-    else
-        xcb_delete_property(connection, id, XCB_ATOM_WM_TRANSIENT_FOR);
-    xcb_flush(connection);
-}
-
 void correctPosition(const QWindow& window, QPoint wanted)
 {
     moveAsOnScreen(window, wanted, *window.screen());
@@ -86,15 +73,6 @@ void moveAsOnScreen(const QWindow& window, QPoint wanted, const QScreen& screen)
     xcb_configure_window(connection, xcb_window_t(window.winId()),
         XCB_CONFIG_WINDOW_X | XCB_CONFIG_WINDOW_Y, values);
     xcb_flush(connection);
-}
-
-void stackBelow(const QWindow& window, const QWindow& other)
-{
-    xcb_connection_t* connection = displayConnection();
-    if (!connection) return;
-    constexpr uint32_t fromUser = 2; // only pagers and the like may restack windows
-    askWindowManager(connection, xcb_window_t(window.winId()), "_NET_RESTACK_WINDOW",
-        {fromUser, uint32_t(other.winId()), XCB_STACK_MODE_BELOW});
 }
 
 void fillUnpainted(const QWindow& window, const QColor& color)
@@ -119,32 +97,4 @@ void acceptClicksWithin(const QWindow& window, const QRect& area)
     xcb_xfixes_set_window_shape_region(
         connection, xcb_window_t(window.winId()), XCB_SHAPE_SK_INPUT, 0, 0, region);
     xcb_xfixes_destroy_region(connection, region);
-}
-
-void refuseKeyboard(const QWindow& window)
-{
-    xcb_connection_t* connection = displayConnection();
-    if (!connection) return;
-    // Qt adds WM_TAKE_FOCUS for all windows, though it doesn't take the keyboard then.
-    const std::array protocols = {
-        atomNamed(connection, "WM_DELETE_WINDOW"), atomNamed(connection, "_NET_WM_PING")};
-    xcb_change_property(connection, XCB_PROP_MODE_REPLACE, xcb_window_t(window.winId()),
-        atomNamed(connection, "WM_PROTOCOLS"), XCB_ATOM_ATOM, 32, protocols.size(),
-        protocols.data());
-}
-
-std::uint32_t activeWindow()
-{
-    xcb_connection_t* connection = displayConnection();
-    if (!connection) return 0;
-    return idProperty(
-        connection, rootWindow(connection), atomNamed(connection, "_NET_ACTIVE_WINDOW"));
-}
-
-void activate(std::uint32_t window)
-{
-    xcb_connection_t* connection = displayConnection();
-    if (!connection || !window) return;
-    constexpr uint32_t fromUser = 2; // window managers may refuse an application's own wish
-    askWindowManager(connection, window, "_NET_ACTIVE_WINDOW", {fromUser});
 }

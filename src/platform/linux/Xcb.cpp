@@ -31,21 +31,40 @@ QByteArray windowProperty(xcb_connection_t* connection, xcb_window_t window, xcb
         xcb_get_property_value_length(reply.get())};
 }
 
-std::vector<xcb_window_t> topLevelWindows(xcb_connection_t* connection)
+bool dropEvents(xcb_connection_t* connection)
 {
-    const XcbReply<xcb_query_tree_reply_t> reply(xcb_query_tree_reply(
-        connection, xcb_query_tree(connection, rootWindow(connection)), nullptr));
+    bool hadAny = false;
+    while (XcbReply<xcb_generic_event_t>(xcb_poll_for_event(connection))) hadAny = true;
+    return hadAny;
+}
+
+bool isMapped(xcb_connection_t* connection, xcb_window_t window)
+{
+    const XcbReply<xcb_get_window_attributes_reply_t> reply(xcb_get_window_attributes_reply(
+        connection, xcb_get_window_attributes(connection, window), nullptr));
+    return reply && reply->map_state == XCB_MAP_STATE_VIEWABLE;
+}
+
+std::vector<xcb_window_t> childrenOf(xcb_connection_t* connection, xcb_window_t window)
+{
+    const XcbReply<xcb_query_tree_reply_t> reply(
+        xcb_query_tree_reply(connection, xcb_query_tree(connection, window), nullptr));
     if (!reply) return {};
     const xcb_window_t* const first = xcb_query_tree_children(reply.get());
     return {first, first + xcb_query_tree_children_length(reply.get())};
 }
 
-std::vector<xcb_window_t> clientWindows(xcb_connection_t* connection)
+std::vector<xcb_window_t> topLevelWindows(xcb_connection_t* connection)
 {
-    const QByteArray list = windowProperty(
-        connection, rootWindow(connection), atomNamed(connection, "_NET_CLIENT_LIST"));
-    const auto* const first = reinterpret_cast<const xcb_window_t*>(list.constData());
-    return {first, first + size_t(list.size()) / sizeof(xcb_window_t)};
+    return childrenOf(connection, rootWindow(connection));
+}
+
+std::vector<xcb_window_t> clientWindows(xcb_connection_t* connection, const char* list)
+{
+    const QByteArray ids =
+        windowProperty(connection, rootWindow(connection), atomNamed(connection, list));
+    const auto* const first = reinterpret_cast<const xcb_window_t*>(ids.constData());
+    return {first, first + size_t(ids.size()) / sizeof(xcb_window_t)};
 }
 
 uint32_t idProperty(xcb_connection_t* connection, xcb_window_t window, xcb_atom_t property)
@@ -56,11 +75,16 @@ uint32_t idProperty(xcb_connection_t* connection, xcb_window_t window, xcb_atom_
     return id;
 }
 
-bool isDesktopComposed(xcb_connection_t* connection)
+xcb_window_t selectionOwner(xcb_connection_t* connection, const char* selection)
 {
     const XcbReply<xcb_get_selection_owner_reply_t> reply(xcb_get_selection_owner_reply(connection,
-        xcb_get_selection_owner(connection, atomNamed(connection, "_NET_WM_CM_S0")), nullptr));
-    return reply && reply->owner != XCB_WINDOW_NONE;
+        xcb_get_selection_owner(connection, atomNamed(connection, selection)), nullptr));
+    return reply ? reply->owner : xcb_window_t(XCB_WINDOW_NONE);
+}
+
+bool isDesktopComposed(xcb_connection_t* connection)
+{
+    return selectionOwner(connection, "_NET_WM_CM_S0") != XCB_WINDOW_NONE;
 }
 
 qint64 processOfWindow(xcb_connection_t* connection, xcb_window_t window)

@@ -35,14 +35,25 @@ QByteArray windowProperty(xcb_connection_t* connection, xcb_window_t window, xcb
 // A property that is a number or names another object of the server; 0 when it isn't there.
 uint32_t idProperty(xcb_connection_t* connection, xcb_window_t window, xcb_atom_t property);
 
+// 0 when nobody has it.
+xcb_window_t selectionOwner(xcb_connection_t* connection, const char* selection);
+
 // Whether a compositor draws the desktop.
 bool isDesktopComposed(xcb_connection_t* connection);
 
+// Takes the events that have come, and tells whether there were any.
+bool dropEvents(xcb_connection_t* connection);
+
+// False for a window that has gone.
+bool isMapped(xcb_connection_t* connection, xcb_window_t window);
+
 // From bottom to top, those that aren't on the screen too.
+std::vector<xcb_window_t> childrenOf(xcb_connection_t* connection, xcb_window_t window);
 std::vector<xcb_window_t> topLevelWindows(xcb_connection_t* connection);
 
 // The windows that the window manager manages.
-std::vector<xcb_window_t> clientWindows(xcb_connection_t* connection);
+std::vector<xcb_window_t> clientWindows(
+    xcb_connection_t* connection, const char* list = "_NET_CLIENT_LIST");
 
 // 0 when the window doesn't tell.
 qint64 processOfWindow(xcb_connection_t* connection, xcb_window_t window);

@@ -153,6 +153,19 @@ TEST(AdaptiveBarPlacement, WhatWasClickedStaysBelowThePointer)
     }
 }
 
+TEST(AdaptiveBarPlacement, TheQuestionAfterEndTakesThePlaceOfTheStrip)
+{
+    const QRectF& screen = left.visibleFrame;
+    for (const QPointF place : anchorPlaces(screen)) {
+        const auto open = framesAt(place, card, Strip::Shown, screen);
+        const auto question = framesAt(place, {520, 140}, Strip::Hidden, screen);
+        const QPoint end = open.strip.topRight() + QPoint(-30, 20);
+        EXPECT_EQ(heldBelow(end, open, question, Strip::Hidden, Unfolding::Downwards, screen)
+                      .card.topLeft(),
+            open.strip.topLeft());
+    }
+}
+
 TEST(AdaptiveBarPlacement, AReleasedBarStaysInEveryForm)
 {
     for (const auto& [size, strip] : {std::pair(small, Strip::Hidden), {folded, Strip::Hidden},

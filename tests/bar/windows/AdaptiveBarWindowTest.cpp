@@ -1,6 +1,10 @@
 #include "bar/windows/AdaptiveBarDisplays.h"
+#include "platform/DesktopHabits.h"
+#include "platform/KeyboardFocus.h"
+#include "platform/linux/Xcb.h"
 #include "support/AdaptiveBarWindowStage.h"
 #include "support/DesktopInput.h"
+#include "support/DesktopSettings.h"
 #include "support/SamplePanel.h"
 #include "support/ShownPanel.h"
 
@@ -45,11 +49,60 @@ protected:
         run();
         bar.change(presentSessionStartCard, std::nullopt);
         EXPECT_TRUE(waitForPage(card().host(), "document.querySelector('.chip')"));
+        // Or the next click would meet the paper, while the page is out of sight.
+        for (WebPanelWindow* each : {&card(), &strip()})
+            EXPECT_TRUE(waitUntil([&] { return each->host().webView().y() == 0; }));
     }
     QByteArray textBelow()
     {
         written.seek(0);
         return written.readAll();
+    }
+
+    bool goesBelow(const char* text)
+    {
+        input({"type", QString(text) + "\n"});
+        return waitUntil([&] { return textBelow().endsWith(QByteArray(text) + "\n"); });
+    }
+    static bool hasKeyboard(const QWidget& window)
+    {
+        return window.isActiveWindow() && focusedWindow() == window.winId();
+    }
+    static void clickIntoField()
+    {
+        click(card(), "document.querySelector('textarea')");
+        EXPECT_TRUE(waitUntil([] { return hasKeyboard(card()); }));
+    }
+
+    static bool canBeSeen(QRect panel)
+    {
+        return waitForColor(panel.bottomLeft() + QPoint(14, -3), "#f1f0e9");
+    }
+    static QRect sideControls()
+    {
+        return {card().panelGeometry().topRight() + QPoint(9, 0), QSize(28, 48)};
+    }
+    static bool allCanBeSeen()
+    {
+        return canBeSeen(card().panelGeometry()) && canBeSeen(strip().panelGeometry())
+            && canBeSeen(sideControls());
+    }
+
+    // Another program's window, once it has the keyboard
+    static QString open(Process& program, const char* color)
+    {
+        const auto before = activeWindow();
+        program.start("xterm", {"-bg", color, "-geometry", "170x40+0+0", "-e", "cat"});
+        EXPECT_TRUE(waitForColor({980, 400}, color));
+        clickAt({980, 400});
+        EXPECT_TRUE(waitUntil([&] { return activeWindow() && activeWindow() != before; }));
+        return QString::number(activeWindow());
+    }
+    static uint32_t activeWindow() { return desktopProperty("_NET_ACTIVE_WINDOW"); }
+    static uint32_t desktopProperty(const char* name)
+    {
+        xcb_connection_t* const connection = displayConnection();
+        return idProperty(connection, rootWindow(connection), atomNamed(connection, name));
     }
 
     QTemporaryFile written;
@@ -70,7 +123,7 @@ TEST_F(AdaptiveBarWindowTest, TheEditorBelowLosesNoKey)
     EXPECT_TRUE(waitUntil(
         [this] { return shown().content.selectedSurface == AdaptiveBarSurfaceTab::Plan; }));
 
-    click(card(), "document.querySelector('textarea')");
+    clickIntoField();
     input({"type", "to the model"});
     input({"key", "Return", "Escape"});
     EXPECT_TRUE(waitUntil([this] { return client->texts.back().contains("to the model"); }));
@@ -211,18 +264,94 @@ TEST_F(AdaptiveBarWindowTest, TheSmallBarMovesByItsWordsAndItsMenuClosesLikeAnyO
     EXPECT_TRUE(waitUntil([this] { return textBelow() == "one\n"; }));
 }
 
-TEST_F(AdaptiveBarWindowTest, OpensBelowAPanelThatLiesOverIt)
+TEST_F(AdaptiveBarWindowTest, ComesBackAboveManagedWindowsButNotAboveAMenu)
 {
-    QWidget panel(nullptr, Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint);
-    panel.setStyleSheet("background: firebrick");
-    panel.setGeometry(card().panelGeometry().adjusted(20, -40, -20, 200));
-    panel.show();
+    startSession();
+    QWidget menu(nullptr, Qt::ToolTip);
+    menu.setStyleSheet("background: firebrick");
+    menu.setGeometry(card().panelGeometry().adjusted(100, -40, -100, 200));
+    menu.show();
     ASSERT_TRUE(waitForColor(card().panelGeometry().center(), "firebrick"));
 
+    strip().lower();
+    card().lower();
+    EXPECT_TRUE(allCanBeSeen());
+    EXPECT_TRUE(waitForColor(card().panelGeometry().center(), "firebrick"));
+}
+
+TEST_F(AdaptiveBarWindowTest, StepsAsideForAPanelAndFoldsForALargeOne)
+{
     startSession();
-    const QRect opened = strip().panelGeometry();
-    EXPECT_TRUE(waitForColor(opened.topLeft() + QPoint(5, 5), "#f1f0e9"));
-    EXPECT_TRUE(waitForColor(opened.center(), "firebrick"));
+    const QRect home = card().panelGeometry();
+    PanelWindow panel;
+    panel.setHasRim(false);
+    engine.places().addPanel(panel);
+    const auto isClear = [&] { return !engine.places().bar.intersects(panel.panelGeometry()); };
+    const auto isAtHome = [&] { return card().panelGeometry() == home && strip().isVisible(); };
+
+    panel.setPanelGeometry({800, 20, 320, 600});
+    panel.show();
+    EXPECT_TRUE(waitUntil(isClear));
+    EXPECT_TRUE(allCanBeSeen());
+    panel.hide();
+    EXPECT_TRUE(waitUntil(isAtHome));
+
+    panel.setPanelGeometry({210, 20, 860, 650});
+    panel.show();
+    EXPECT_TRUE(waitUntil([&] { return isClear() && !strip().isVisible(); }));
+    panel.hide();
+    EXPECT_TRUE(waitUntil(isAtHome));
+}
+
+TEST_F(AdaptiveBarWindowTest, IsHiddenWhileTheScreenIsLocked)
+{
+    startSession();
+    clickIntoField();
+    isScreenLocked.set(true);
+    bar.change(reveal); // as by an answer that comes
+    windows.takeKeyboard();
+    for (const QRect part : {card().panelGeometry(), strip().panelGeometry(), sideControls()})
+        EXPECT_TRUE(waitForColor(part.bottomLeft() + QPoint(14, -3), "steelblue"));
+    EXPECT_TRUE(goesBelow("password"));
+    isScreenLocked.set(false);
+    EXPECT_TRUE(allCanBeSeen());
+}
+
+TEST_F(AdaptiveBarWindowTest, OnlyAClickHoldsItBelowThePointer)
+{
+    const QRectF screen = screens.front().visibleFrame;
+    const QPointF place = anchorPlaces(screen)[7];
+    bar.updatePositionFromWindowFrame(place, screens.front());
+    const auto isAtItsPlace = [&](Strip strip) {
+        const QRect frame = card().panelGeometry();
+        return frame == framesAt(place, frame.size(), strip, screen).card;
+    };
+    movePointer(card().panelGeometry().topLeft() + QPoint(20, 20));
+    startSession();
+    EXPECT_TRUE(isAtItsPlace(Strip::Shown));
+
+    // The question after "End" comes to the pointer, and goes home once that has left it.
+    const int top = strip().panelGeometry().top();
+    click(strip(), "[...document.querySelectorAll('button')].at(-1)");
+    ASSERT_TRUE(waitUntil([] { return !strip().isVisible(); }));
+    EXPECT_EQ(card().panelGeometry().top(), top);
+    EXPECT_TRUE(card().panelGeometry().contains(QCursor::pos()));
+    movePointer({20, 20});
+    EXPECT_TRUE(waitUntil([&] { return isAtItsPlace(Strip::Hidden); }));
+}
+
+TEST_F(AdaptiveBarWindowTest, DoesNotGlideWhereMotionIsReduced)
+{
+    const auto isThereAtOnce = [this](double y) {
+        const QPoint before = card().pos();
+        bar.change([y](AdaptiveBarState& state) { state.position.normalizedPosition.setY(y); });
+        return card().pos() != before;
+    };
+    const QByteArray flags = qgetenv("QTWEBENGINE_CHROMIUM_FLAGS");
+    qputenv("QTWEBENGINE_CHROMIUM_FLAGS", flags + " --force-prefers-reduced-motion");
+    EXPECT_TRUE(isThereAtOnce(0));
+    qputenv("QTWEBENGINE_CHROMIUM_FLAGS", flags);
+    EXPECT_FALSE(isThereAtOnce(1));
 }
 
 TEST_F(AdaptiveBarWindowTest, MovesToAnotherScreenWhenItsOwnGoes)
@@ -263,23 +392,59 @@ TEST_F(AdaptiveBarWindowTest, APanelIsPaintedAtEachMomentBetweenCardAndSmallBar)
     }
 }
 
-// Runs under each window manager that is installed.
+TEST(DesktopHabits, TellWhetherAnimationsAreSwitchedOff)
+{
+    for (const auto& [settings, areOff] : {std::pair("Gtk/EnableAnimations 0", true),
+             {"Gtk/EnableAnimations 1\nGtk/Other 0", false}, {"", false}}) {
+        DesktopSettings::current->set(settings);
+        EXPECT_EQ(areAnimationsSwitchedOff(), areOff) << settings;
+    }
+}
+
+TEST_F(AdaptiveBarWindowTest, AllItsWindowsFollowWhenTheScaleChanges)
+{
+    startSession();
+    const auto pixelsOf = [](const QWidget& window) {
+        xcb_connection_t* const connection = displayConnection();
+        const XcbReply<xcb_get_geometry_reply_t> reply(xcb_get_geometry_reply(
+            connection, xcb_get_geometry(connection, xcb_window_t(window.winId())), nullptr));
+        return QRect(reply->x, reply->y, reply->width, reply->height);
+    };
+    for (const double scale : {2.0, 1.25, 1.0}) {
+        DesktopSettings::current->set("Xft/DPI " + QByteArray::number(int(96 * 1024 * scale)));
+        EXPECT_TRUE(waitUntil([&] { return card().devicePixelRatio() == scale; }));
+        for (WebPanelWindow* each : {&card(), &strip()}) {
+            EXPECT_TRUE(waitUntil([&] {
+                return each->width() == 520
+                    && pixelsOf(*each).size() == QSizeF(each->size()) * scale;
+            })) << scale;
+            EXPECT_TRUE(waitForPage(
+                each->host(), QString("innerWidth === 520 && devicePixelRatio === %1").arg(scale)));
+        }
+        EXPECT_EQ(pixelsOf(strip()).left(), pixelsOf(card()).left());
+        EXPECT_LT(pixelsOf(strip()).bottom(), pixelsOf(card()).top());
+    }
+}
+
+TEST_F(AdaptiveBarWindowTest, ThePageOfACardThatIsTooHighForTheScreenFitsIntoIt)
+{
+    startSession();
+    bar.change([](AdaptiveBarState& state) {
+        state.content.mode = AdaptiveBarMode::TextBar;
+        state.content.content = QString("A line\n").repeated(60);
+    });
+    ASSERT_TRUE(waitUntil([] { return card().panelGeometry().bottom() == 799 - 8; }));
+    EXPECT_TRUE(waitForPage(card().host(),
+        "innerHeight > 700 && document.querySelector('textarea').getBoundingClientRect().bottom < "
+        "innerHeight"));
+}
+
+// The next three run under each window manager that is installed.
+
 TEST_F(AdaptiveBarWindowTest, CanBeSeenAndLeavesTheKeyboardOnEveryDesktop)
 {
-    const auto canBeSeen = [](QRect panel) {
-        return waitForColor(panel.bottomLeft() + QPoint(14, -3), "#f1f0e9");
-    };
-    const auto goesBelow = [this](const char* text) {
-        input({"type", QString(text) + "\n"});
-        return waitUntil([&] { return textBelow().endsWith(QByteArray(text) + "\n"); });
-    };
     EXPECT_TRUE(canBeSeen(card().panelGeometry()));
     startSession();
-    const QRect sideControls(card().panelGeometry().topRight() + QPoint(9, 0), QSize(28, 48));
-    const auto allCanBeSeen = [&] {
-        return canBeSeen(card().panelGeometry()) && canBeSeen(strip().panelGeometry())
-            && canBeSeen(sideControls);
-    };
     clickAt({20, 700});
     EXPECT_TRUE(goesBelow("one"));
     EXPECT_TRUE(allCanBeSeen());
@@ -288,8 +453,7 @@ TEST_F(AdaptiveBarWindowTest, CanBeSeenAndLeavesTheKeyboardOnEveryDesktop)
     EXPECT_TRUE(waitUntil(
         [this] { return shown().content.selectedSurface == AdaptiveBarSurfaceTab::Plan; }));
     EXPECT_TRUE(goesBelow("two"));
-    click(card(), "document.querySelector('textarea')");
-    EXPECT_TRUE(waitUntil([] { return card().isActiveWindow(); }));
+    clickIntoField();
     input({"type", "to the model"});
     input({"key", "Return"});
     EXPECT_TRUE(waitUntil([this] { return client->lastText().contains("to the model"); }));
@@ -304,13 +468,88 @@ TEST_F(AdaptiveBarWindowTest, CanBeSeenAndLeavesTheKeyboardOnEveryDesktop)
         EXPECT_TRUE(goesBelow(change));
     }
 
-    clickAt(sideControls.topLeft() + QPoint(14, 12));
+    clickAt(sideControls().topLeft() + QPoint(14, 12));
     EXPECT_TRUE(waitUntil([] { return !strip().isVisible(); }));
     click(card(), "document.querySelector('.fold')");
     EXPECT_TRUE(waitUntil([] { return card().panelGeometry().size() == QSize(48, 48); }));
     EXPECT_TRUE(canBeSeen(card().panelGeometry()));
     EXPECT_TRUE(goesBelow("four"));
     EXPECT_EQ(textBelow(), "one\ntwo\nthree\nfull screen\nwindow\nfour\n");
+}
+
+TEST_F(AdaptiveBarWindowTest, KeysForWindowsDoNothingWhileSomebodyTypesOnEveryDesktop)
+{
+    startSession();
+    const QRect place = card().panelGeometry();
+    clickIntoField();
+    for (const char* key : {"alt+F4", "alt+F10", "super+Up", "super+Right"}) {
+        input({"keydown", key, "sleep", "0.2", "keyup", key, "type", "x"});
+        EXPECT_TRUE(hasKeyboard(card())) << key;
+    }
+    EXPECT_TRUE(waitForPage(card().host(), "document.querySelector('textarea').value === 'xxxx'"));
+    EXPECT_EQ(card().panelGeometry(), place);
+    EXPECT_TRUE(allCanBeSeen());
+
+    // A click on the window that had the keyboard brings it back.
+    clickAt({20, 700});
+    EXPECT_TRUE(waitUntil([] { return !card().isActiveWindow(); }));
+    EXPECT_TRUE(goesBelow("one"));
+
+    // Where that window has gone, the topmost one gets it.
+    Process other;
+    open(other, "firebrick");
+    clickIntoField();
+    other.terminate();
+    EXPECT_TRUE(waitForColor({980, 400}, "steelblue"));
+    if (hasKeyboard(card())) input({"key", "Escape"}); // most hand it on themselves
+    EXPECT_TRUE(waitUntil([this] {
+        input({"type", "two\n"});
+        return textBelow().endsWith("two\n");
+    }));
+}
+
+TEST_F(AdaptiveBarWindowTest, StaysWholeWhileOtherWindowsComeAndGoOnEveryDesktop)
+{
+    if (qgetenv("TEST_WINDOW_MANAGER") == "i3") GTEST_SKIP() << "it puts no window away";
+    xcb_connection_t* const connection = displayConnection();
+    startSession();
+
+    askWindowManager(connection, rootWindow(connection), "_NET_SHOWING_DESKTOP", {1});
+    EXPECT_TRUE(waitUntil([] { return desktopProperty("_NET_SHOWING_DESKTOP"); }));
+    EXPECT_TRUE(allCanBeSeen()) << "show desktop";
+    Process video;
+    const QString videoWindow = open(video, "firebrick");
+    EXPECT_TRUE(allCanBeSeen()) << "a new window after that";
+
+    const auto fillScreen = [&](bool fills) {
+        askWindowManager(connection, videoWindow.toUInt(), "_NET_WM_STATE",
+            {fills, atomNamed(connection, "_NET_WM_STATE_FULLSCREEN")});
+        return waitUntil([&] { return (colorAt({1270, 790}) == QColor("firebrick")) == fills; });
+    };
+    for (const bool fills : {true, false, true}) {
+        EXPECT_TRUE(fillScreen(fills));
+        EXPECT_TRUE(allCanBeSeen()) << "full screen: " << fills;
+    }
+    Process cover;
+    open(cover, "seagreen");
+    EXPECT_TRUE(allCanBeSeen()) << "full screen, covered";
+    input({"windowactivate", videoWindow});
+    EXPECT_TRUE(waitForColor({980, 400}, "firebrick"));
+    input({"windowminimize", videoWindow});
+    EXPECT_TRUE(waitForColor({980, 400}, "seagreen"));
+    EXPECT_TRUE(allCanBeSeen()) << "full screen, minimized";
+
+    // Without Cinnamon around it muffin paints no window once the workspace has changed.
+    if (qgetenv("TEST_WINDOW_MANAGER") == "muffin") return;
+    input({"set_num_desktops", "2", "set_desktop", "1"});
+    EXPECT_TRUE(waitUntil([] { return colorAt({980, 400}) != QColor("seagreen"); }));
+    EXPECT_TRUE(allCanBeSeen()) << "second workspace";
+    clickIntoField();
+    input({"type", "from here"});
+    input({"key", "Return"});
+    EXPECT_TRUE(waitUntil([this] { return client->lastText().contains("from here"); }));
+    input({"set_desktop", "0"});
+    EXPECT_TRUE(waitForColor({980, 400}, "seagreen"));
 }
 
 TEST_F(AdaptiveBarWindowTest, ItsWindowsStayTogetherOnTheWayToAnotherScreen)

@@ -11,8 +11,10 @@
 
 class WebPanelWindowTest : public testing::Test {
 protected:
-    WebPanelWindowTest()
+    enum class Keyboard { Own, Borrowed };
+    explicit WebPanelWindowTest(Keyboard keyboard = Keyboard::Own)
     {
+        if (keyboard == Keyboard::Borrowed) window.leaveKeyboardToOthers();
         EXPECT_TRUE(written.open());
         other.start("xterm",
             {"-bg", "steelblue", "-maximized", "-e", "sh", "-c", "cat >" + written.fileName()});
@@ -264,12 +266,13 @@ TEST_F(WebPanelWindowTest, StaysAboveOtherWindowsAndOnEveryDesktop)
     }
 }
 
-TEST_F(WebPanelWindowTest, LeavesTheKeyboardToOthersExceptWhileSomebodyTypesIntoIt)
+struct BorrowedKeyboardTest : WebPanelWindowTest {
+    BorrowedKeyboardTest() : WebPanelWindowTest(Keyboard::Borrowed) { }
+};
+
+TEST_F(BorrowedKeyboardTest, StaysWithOthersExceptWhileSomebodyTypesIntoTheWindow)
 {
-    window.hide();
     clickAt({20, 700});
-    window.leaveKeyboardToOthers();
-    window.show();
     EXPECT_TRUE(waitForColor(inside, "#f1f0e9"));
     const auto goesBelow = [this](const char* text) {
         input({"type", QString(text) + "\n"});

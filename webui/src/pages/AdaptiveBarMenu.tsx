@@ -14,7 +14,7 @@ export function AdaptiveBarMenu() {
     const { layout, listening, liveStatus, selectedSurface, statusText, tabs } = state;
     const isEnding = isRunning(liveStatus) || liveStatus.status === "stopping";
     return (
-        <Panel label={text("bar.strip")} width={layout.width} class="small-bar strip" isHandle>
+        <Panel label={text("bar.strip")} width={layout.width} height="window" class="small-bar strip" isHandle>
             <Segments
                 label={text("bar.strip")}
                 kind="tabs"

@@ -1,0 +1,8 @@
+#pragma once
+
+// In points from the top of the main screen's free area: how far the desktop's notifications reach
+// where they appear below unmanaged windows. 0 on most desktops.
+int roomForNotifications();
+
+// Whether the user has asked the desktop for reduced motion. Needs no application object.
+bool areAnimationsSwitchedOff();

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <QSocketNotifier>
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+class QWidget;
+struct xcb_connection_t;
+
+// Windows that belong to no window manager: none can close, tile or minimize them, leave them on
+// one workspace, or hand them the keyboard. While this lives they stay above all managed windows.
+// They don't fight with others of their kind, such as menus and screen lockers.
+class UnmanagedWindows {
+public:
+    UnmanagedWindows();
+    ~UnmanagedWindows();
+
+    // Makes it one of them, before it is shown for the first time.
+    static void add(QWidget& window);
+    // The ids of those that are shown.
+    static std::vector<std::uint32_t> shown();
+
+private:
+    void readEvents();
+    void restack();
+
+    const std::shared_ptr<xcb_connection_t> m_connection;
+    std::unique_ptr<QSocketNotifier> m_notifier;
+};

@@ -1,0 +1,50 @@
+#include "platform/KeyboardFocus.h"
+
+#include "Xcb.h"
+
+static xcb_window_t topmostWindowToWorkIn(xcb_connection_t* connection)
+{
+    const auto idIn = [connection](xcb_window_t window, const char* property) {
+        return idProperty(connection, window, atomNamed(connection, property));
+    };
+    constexpr uint32_t notPutAway = 1;
+    const xcb_atom_t taskBar = atomNamed(connection, "_NET_WM_WINDOW_TYPE_DOCK");
+    const auto stack = clientWindows(connection, "_NET_CLIENT_LIST_STACKING");
+    const auto found = std::find_if(stack.rbegin(), stack.rend(), [&](xcb_window_t window) {
+        return isMapped(connection, window) && idIn(window, "WM_STATE") == notPutAway
+            && idIn(window, "_NET_WM_WINDOW_TYPE") != taskBar;
+    });
+    return found == stack.rend() ? xcb_window_t(XCB_WINDOW_NONE) : *found;
+}
+
+std::uint32_t focusedWindow()
+{
+    xcb_connection_t* connection = displayConnection();
+    if (!connection) return 0;
+    const XcbReply<xcb_get_input_focus_reply_t> reply(
+        xcb_get_input_focus_reply(connection, xcb_get_input_focus(connection), nullptr));
+    return reply ? reply->focus : 0;
+}
+
+void focusWindow(std::uint32_t window, std::uint32_t time)
+{
+    xcb_connection_t* connection = displayConnection();
+    if (!connection) return;
+    const auto focus = [&](xcb_window_t target) {
+        return !XcbReply<xcb_generic_error_t>(xcb_request_check(connection,
+            xcb_set_input_focus_checked(connection, XCB_INPUT_FOCUS_POINTER_ROOT, target, time)));
+    };
+    if (window && focus(window)) return;
+    const xcb_window_t topmost = topmostWindowToWorkIn(connection);
+    if (!topmost) return void(focus(XCB_INPUT_FOCUS_POINTER_ROOT));
+    constexpr uint32_t fromUser = 2; // window managers may refuse an application's own wish
+    focus(topmost);
+    askWindowManager(connection, topmost, "_NET_ACTIVE_WINDOW", {fromUser, time});
+}
+
+bool isFocusLostToShortcut(const void* event, std::uint32_t window)
+{
+    const auto& change = *static_cast<const xcb_focus_out_event_t*>(event);
+    return change.response_type == XCB_FOCUS_OUT && change.event == window
+        && change.mode == XCB_NOTIFY_MODE_GRAB;
+}

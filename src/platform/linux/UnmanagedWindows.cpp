@@ -1,0 +1,79 @@
+#include "platform/UnmanagedWindows.h"
+
+#include "Xcb.h"
+
+#include <QGuiApplication>
+#include <QWidget>
+#include <QWindow>
+
+// Frames are made without a window manager, too: only what they hold tells them from menus.
+static bool isManaged(
+    xcb_connection_t* connection, xcb_window_t window, xcb_atom_t state, int levels = 3)
+{
+    if (!windowProperty(connection, window, state).isEmpty()) return true;
+    return levels > 0 && std::ranges::any_of(childrenOf(connection, window), [&](auto child) {
+        return isManaged(connection, child, state, levels - 1);
+    });
+}
+
+UnmanagedWindows::UnmanagedWindows() : m_connection(openXcbConnection())
+{
+    xcb_connection_t* const connection = m_connection.get();
+    if (!displayConnection() || xcb_connection_has_error(connection)) return;
+    const uint32_t events = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY;
+    xcb_change_window_attributes(connection, rootWindow(connection), XCB_CW_EVENT_MASK, &events);
+    xcb_flush(connection);
+    m_notifier = std::make_unique<QSocketNotifier>(
+        xcb_get_file_descriptor(connection), QSocketNotifier::Read);
+    QObject::connect(
+        m_notifier.get(), &QSocketNotifier::activated, m_notifier.get(), [this] { readEvents(); });
+}
+
+UnmanagedWindows::~UnmanagedWindows() = default;
+
+void UnmanagedWindows::add(QWidget& window)
+{
+    window.setWindowFlags(Qt::Tool | Qt::FramelessWindowHint | Qt::BypassWindowManagerHint);
+    window.setAttribute(Qt::WA_ShowWithoutActivating);
+}
+
+std::vector<std::uint32_t> UnmanagedWindows::shown()
+{
+    std::vector<std::uint32_t> ids;
+    for (const QWindow* window : QGuiApplication::topLevelWindows())
+        if (window->isVisible() && window->flags().testFlag(Qt::BypassWindowManagerHint))
+            ids.push_back(std::uint32_t(window->winId()));
+    return ids;
+}
+
+void UnmanagedWindows::readEvents()
+{
+    // An answer may bring further events, which wake nobody.
+    while (dropEvents(m_connection.get())) restack();
+    if (xcb_connection_has_error(m_connection.get())) m_notifier->setEnabled(false);
+}
+
+// Those that have got below a managed window go right above the topmost one, in their order.
+void UnmanagedWindows::restack()
+{
+    const auto own = shown();
+    if (own.empty()) return;
+    xcb_connection_t* const connection = m_connection.get();
+    const xcb_atom_t state = atomNamed(connection, "WM_STATE");
+    const auto stack = topLevelWindows(connection);
+    const auto lowest = std::ranges::find_first_of(stack, own);
+    xcb_window_t topmost = XCB_WINDOW_NONE;
+    for (auto each = stack.end(); each != lowest;) {
+        const xcb_window_t window = *--each;
+        if (std::ranges::count(own, window)) {
+            const uint32_t place[] = {topmost, XCB_STACK_MODE_ABOVE};
+            if (topmost)
+                xcb_configure_window(connection, window,
+                    XCB_CONFIG_WINDOW_SIBLING | XCB_CONFIG_WINDOW_STACK_MODE, place);
+        } else if (!topmost && isMapped(connection, window)
+            && isManaged(connection, window, state)) {
+            topmost = window;
+        }
+    }
+    xcb_flush(connection);
+}

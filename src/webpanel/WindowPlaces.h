@@ -1,0 +1,27 @@
+#pragma once
+
+#include "base/Published.h"
+
+#include <QObject>
+#include <QPointer>
+#include <QRect>
+
+class PanelWindow;
+
+// Where the panels and the bar stand. No panel can lie above the bar, so they keep out of each
+// other's way.
+class WindowPlaces : public QObject {
+public:
+    // For as long as the window lives.
+    void addPanel(PanelWindow& window);
+
+    // Those that are shown
+    PublishedBy<WindowPlaces, std::vector<QRect>> panels;
+    // Empty while it is hidden
+    QRect bar;
+
+private:
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
+    std::vector<QPointer<PanelWindow>> m_panels;
+};
