@@ -146,8 +146,12 @@ ServiceReply SignIn::refresh(const Json& body)
     const QString token = textOf(body, "refresh_token");
     const auto stored = m_store.get(service, "refresh-tokens", token);
     if (!stored) return refusal("Invalid Refresh Token: Already Used");
-    m_store.remove(service, "refresh-tokens", token);
-    return ServiceReply::json(newSession(textOf(*stored, "email")));
+    Json session;
+    m_store.together([&] {
+        m_store.remove(service, "refresh-tokens", token);
+        session = newSession(textOf(*stored, "email"));
+    });
+    return ServiceReply::json(session);
 }
 
 Json SignIn::newSession(const QString& email)

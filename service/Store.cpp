@@ -1,19 +1,46 @@
 #include "Store.h"
 
-#include <QFile>
+#include <QDateTime>
+#include <QDir>
+#include <QScopedValueRollback>
 #include <QSqlError>
 #include <QSqlQuery>
 #include <QUuid>
 
 namespace {
 
-// The files that SQLite adds take over the first one's permissions. After a crash they are there.
+struct IsUnreadable : std::runtime_error {
+    using runtime_error::runtime_error;
+};
+
+const QString inMemory = ":memory:";
+const QString asideMark = ".unreadable-";
+// The file itself, and those that SQLite adds. After a crash they are there.
+constexpr const char* fileEndings[] = {"", "-wal", "-shm"};
+
+// The files that SQLite adds take over the first one's permissions.
 void keepFromOtherUsers(const QString& filePath)
 {
-    if (filePath == ":memory:") return;
+    if (filePath == inMemory) return;
     static_cast<void>(QFile(filePath).open(QIODevice::Append)); // makes it where there is none
-    for (const char* addition : {"", "-wal", "-shm"})
-        QFile::setPermissions(filePath + addition, QFile::ReadOwner | QFile::WriteOwner);
+    for (const char* ending : fileEndings)
+        QFile::setPermissions(filePath + ending, QFile::ReadOwner | QFile::WriteOwner);
+}
+
+void putAside(const QString& filePath)
+{
+    const QString date = QDateTime::currentDateTimeUtc().toString("yyyyMMdd-hhmmss-zzz");
+    for (const char* ending : fileEndings)
+        QFile::rename(filePath + ending, filePath + asideMark + date + ending);
+}
+
+void removeFilesPutAside(const QString& filePath)
+{
+    if (filePath == inMemory) return;
+    const QFileInfo file(filePath);
+    QDir folder = file.dir();
+    for (const QString& name : folder.entryList({file.fileName() + asideMark + "*"}, QDir::Files))
+        folder.remove(name);
 }
 
 }
@@ -21,16 +48,15 @@ void keepFromOtherUsers(const QString& filePath)
 Store::Store(const QString& filePath)
     : m_database(QSqlDatabase::addDatabase("QSQLITE", QUuid::createUuid().toString()))
 {
-    keepFromOtherUsers(filePath);
     m_database.setDatabaseName(filePath);
-    if (!m_database.open())
-        throw std::runtime_error("Could not open " + filePath.toStdString() + ": "
-            + m_database.lastError().text().toStdString());
-    run("PRAGMA journal_mode = WAL", {});
-    run("CREATE TABLE IF NOT EXISTS documents (place INTEGER PRIMARY KEY, account TEXT NOT NULL,"
-        " collection TEXT NOT NULL, id TEXT NOT NULL, document TEXT NOT NULL,"
-        " UNIQUE (account, collection, id))",
-        {});
+    try {
+        open();
+    } catch (const IsUnreadable& error) {
+        qWarning("Put %s aside, for it can't be read: %s", qPrintable(filePath), error.what());
+        m_database.close();
+        putAside(filePath);
+        open();
+    }
 }
 
 Store::~Store()
@@ -40,13 +66,36 @@ Store::~Store()
     QSqlDatabase::removeDatabase(name);
 }
 
+void Store::open()
+{
+    keepFromOtherUsers(m_database.databaseName());
+    if (!m_database.open())
+        throw std::runtime_error("Could not open " + m_database.databaseName().toStdString() + ": "
+            + m_database.lastError().text().toStdString());
+    run("PRAGMA journal_mode = WAL", {});
+    run("PRAGMA secure_delete = ON", {});
+    if (QSqlQuery check = run("PRAGMA quick_check", {}); !check.next() || check.value(0) != "ok")
+        throw IsUnreadable("it is damaged");
+    run("CREATE TABLE IF NOT EXISTS documents (place INTEGER PRIMARY KEY, account TEXT NOT NULL,"
+        " collection TEXT NOT NULL, id TEXT NOT NULL, document TEXT NOT NULL,"
+        " UNIQUE (account, collection, id))",
+        {});
+    // The check doesn't know what the columns are called.
+    run("SELECT place, account, collection, id, document FROM documents LIMIT 0", {});
+    emptyLog(); // the service may have been killed just before it did
+}
+
 QSqlQuery Store::run(const QString& statement, const QStringList& values) const
 {
     QSqlQuery query(m_database);
-    query.prepare(statement);
+    const bool isPrepared = query.prepare(statement);
     for (const QString& value : values) query.addBindValue(value);
-    if (!query.exec()) throw std::runtime_error(query.lastError().text().toStdString());
-    return query;
+    if (isPrepared && query.exec()) return query;
+    const std::string text = query.lastError().text().toStdString();
+    // SQLite's result codes: the table is not ours, the content is damaged, it is no database.
+    if (QStringList{"1", "11", "26"}.contains(query.lastError().nativeErrorCode()))
+        throw IsUnreadable(text);
+    throw std::runtime_error(text);
 }
 
 void Store::put(
@@ -79,30 +128,50 @@ std::vector<Json> Store::list(const QString& account, const QString& collection)
 
 bool Store::remove(const QString& account, const QString& collection, const QString& id)
 {
-    return run("DELETE FROM documents WHERE account = ? AND collection = ? AND id = ?",
-               {account, collection, id})
-               .numRowsAffected()
-        > 0;
+    return removeWhere("account = ? AND collection = ? AND id = ?", {account, collection, id});
 }
 
 void Store::clear(const QString& account, const QString& collection)
 {
-    run("DELETE FROM documents WHERE account = ? AND collection = ?", {account, collection});
+    removeWhere("account = ? AND collection = ?", {account, collection});
 }
 
 void Store::clearAccount(const QString& account)
 {
-    run("DELETE FROM documents WHERE account = ?", {account});
+    removeWhere("account = ?", {account});
+    removeFilesPutAside(m_database.databaseName());
+}
+
+bool Store::removeWhere(const QString& condition, const QStringList& values)
+{
+    bool hadAny = false;
+    together([&] {
+        hadAny = run("DELETE FROM documents WHERE " + condition, values).numRowsAffected() > 0;
+        m_isRemovedInLog |= hadAny;
+    });
+    return hadAny;
 }
 
 void Store::together(const std::function<void()>& changes)
 {
-    m_database.transaction();
-    try {
-        changes();
-    } catch (...) {
-        m_database.rollback();
-        throw;
+    if (m_isChanging) return changes();
+    {
+        const QScopedValueRollback isChanging(m_isChanging, true);
+        run("BEGIN", {});
+        try {
+            changes();
+            run("COMMIT", {});
+        } catch (...) {
+            m_database.rollback();
+            throw;
+        }
     }
-    if (!m_database.commit()) throw std::runtime_error(m_database.lastError().text().toStdString());
+    if (m_isRemovedInLog) emptyLog();
+}
+
+// What fails here, for a full disk or another reader, is tried again after the next change.
+void Store::emptyLog()
+{
+    QSqlQuery checkpoint("PRAGMA wal_checkpoint(TRUNCATE)", m_database);
+    m_isRemovedInLog = !checkpoint.next() || checkpoint.value("busy").toBool();
 }
