@@ -8,6 +8,8 @@
 #include <QHttpServerRequest>
 #include <QMetaEnum>
 
+#include <fcntl.h>
+
 namespace {
 
 void writeHead(QTcpSocket& socket, const ServiceReply& reply, bool isChunked)
@@ -94,8 +96,15 @@ HttpService::~HttpService() { m_stop.request_stop(); }
 
 quint16 HttpService::listen(quint16 port)
 {
+    const auto socket = openListeningSocket(port);
+    return socket ? listenOn(*socket) : 0;
+}
+
+quint16 HttpService::listenOn(int socket)
+{
     auto server = std::make_unique<OwnUserServer>();
-    if (!server->listen(QHostAddress::LocalHost, port)) return 0;
+    if (!server->setSocketDescriptor(socket)) return 0;
+    fcntl(socket, F_SETFD, FD_CLOEXEC); // not for the programs that the service runs
     bind(server.get());
     return server.release()->serverPort(); // it belongs to this object now
 }

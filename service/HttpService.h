@@ -75,6 +75,8 @@ public:
 
     // 0 lets the system choose. Gives the port, or 0 when it is taken.
     quint16 listen(quint16 port);
+    // Takes over a socket that listens already. Gives its port, or 0 when it is none.
+    quint16 listenOn(int socket);
 
     // A path that ends in "*" stands for all that begin so; the longest one wins. A later route
     // takes the place of an earlier one with its path.

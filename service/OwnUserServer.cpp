@@ -3,7 +3,6 @@
 #include <QFile>
 
 #include <algorithm>
-#include <optional>
 
 #include <arpa/inet.h>
 #include <linux/inet_diag.h>
@@ -85,6 +84,14 @@ bool isOwnUsers(int socket)
     return owner == geteuid();
 }
 
+}
+
+std::optional<int> openListeningSocket(quint16 port)
+{
+    QTcpServer server;
+    if (!server.listen(QHostAddress::LocalHost, port)) return std::nullopt;
+    const int socket = dup(int(server.socketDescriptor()));
+    return socket < 0 ? std::nullopt : std::optional(socket);
 }
 
 void OwnUserServer::incomingConnection(qintptr socket)

@@ -1,3 +1,4 @@
+#include "OwnUserServer.h"
 #include "Service.h"
 
 #include "app/Configuration.h"
@@ -10,6 +11,7 @@
 
 #include <csignal>
 #include <cstdio>
+#include <unistd.h>
 
 // Gemini answers where there is a key for both.
 static std::optional<ProviderKey> keyOfTheUser()
@@ -42,8 +44,30 @@ int main(int argc, char** argv)
     const QCommandLineOption hooks("test-hooks",
         "Let tests spoil replies by POST /test/rules, and steer the live sockets by POST "
         "/test/live.");
-    parser.addOptions({port, data, hooks});
+    const QCommandLineOption keeper("open-socket-for",
+        "Only open the port, and run this program with the socket's number as its argument.",
+        "program");
+    const QCommandLineOption keptSocket(
+        "socket", "Listen on this socket, which is open already, instead of a port.", "number");
+    parser.addOptions({port, data, hooks, keeper, keptSocket});
     parser.process(application);
+
+    auto socket = parser.isSet(keptSocket) ? parser.value(keptSocket).toInt()
+                                           : openListeningSocket(parser.value(port).toUShort());
+    if (!socket && !parser.isSet(port)) socket = openListeningSocket(0);
+    if (!socket) {
+        std::fprintf(stderr,
+            "Port %s is in use by another program, or needs more rights. End "
+            "that program, or choose another port with --port.\n",
+            qPrintable(parser.value(port)));
+        return 1;
+    }
+    if (parser.isSet(keeper)) {
+        const QByteArray program = QFile::encodeName(parser.value(keeper));
+        execl(program, program.data(), QByteArray::number(*socket).data(), nullptr);
+        std::perror(program);
+        return 1;
+    }
 
     try {
         QDir().mkpath(QFileInfo(parser.value(data)).path());
@@ -58,15 +82,8 @@ int main(int argc, char** argv)
                 return ServiceReply::json(Json::object());
             });
         }
-        quint16 listening = service.listen(parser.value(port).toUShort());
-        if (listening == 0 && !parser.isSet(port)) listening = service.listen(0);
-        if (listening == 0) {
-            std::fprintf(stderr,
-                "Port %s is in use by another program, or needs more rights. End "
-                "that program, or choose another port with --port.\n",
-                qPrintable(parser.value(port)));
-            return 1;
-        }
+        const quint16 listening = service.http().listenOn(*socket);
+        if (listening == 0) throw std::runtime_error("That is no socket to listen on.");
         std::printf("Quillfern's local service listens on http://127.0.0.1:%d\n", listening);
         std::fflush(stdout);
         return QCoreApplication::exec();

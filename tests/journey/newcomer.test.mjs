@@ -1,6 +1,8 @@
 import assert from "node:assert/strict";
 import { execFileSync, spawn } from "node:child_process";
+import { once } from "node:events";
 import { existsSync } from "node:fs";
+import { createServer } from "node:net";
 import { test } from "node:test";
 import { makeBrowser } from "./Browser.mjs";
 import {
@@ -64,7 +66,7 @@ test("What Ctrl+C ends can still save its work in the local service, which then 
     await until("the service to end", async () => !(await answers()));
 });
 
-test("A local service that dies comes back at its address", async (t) => {
+test("A local service that dies comes back at its address, which nobody can take meanwhile", async (t) => {
     const command = spawn("../../scripts/with-service", ["cat"], { stdio: ["pipe", "pipe", "inherit"] });
     t.after(() => command.kill());
     let output = "";
@@ -78,7 +80,9 @@ test("A local service that dies comes back at its address", async (t) => {
         const service = childOf(childOf(command.pid));
         process.kill(service, "SIGKILL");
         await until("the service to end", () => !existsSync(`/proc/${service}`));
-        await until("another one", answers);
+        const thief = createServer().listen(new URL(address).port, "127.0.0.1").unref();
+        await assert.rejects(once(thief, "listening"), { code: "EADDRINUSE" });
+        assert.ok(await answers(), "who asks meanwhile waits for the next one");
     }
     command.stdin.end();
     await until("the service to end", async () => !(await answers()));
