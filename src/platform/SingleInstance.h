@@ -9,11 +9,11 @@
 // What a start of the program asks for: to open a link, or just to show itself.
 using LaunchRequest = std::optional<QUrl>;
 
-// Sees to it that a user runs one process of a program. A further start hands its request to the
-// running process instead.
+// Sees to it that one process of a program works on a user's data, in however many sessions they
+// are logged in. A further start hands its request to the running process instead.
 class SingleInstance {
 public:
-    explicit SingleInstance(const QString& programName);
+    SingleInstance(const QString& programName, const QString& dataFolder);
     ~SingleInstance();
 
     enum class Outcome { IsFirst, HandedOver, NoAnswer };
@@ -29,7 +29,10 @@ private:
     bool lock();
     bool handOver(const LaunchRequest& request) const;
 
-    const QString m_path; // of the socket and, with an ending, of the lock
+    // The lock lies beside the data. It names the socket, for each session may have its own folder
+    // for those.
+    const QString m_lockPath;
+    const QString m_socketPath;
     int m_lockFile = -1;
     std::unique_ptr<QLocalServer> m_server;
 };

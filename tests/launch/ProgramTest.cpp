@@ -58,6 +58,7 @@ protected:
         EXPECT_EQ(program.exitCode(), 0);
     }
 
+    QString dataFolder() const { return m_home.filePath(".local/share/quillfern"); }
     QString loginItem() const
     {
         return m_home.filePath(".config/autostart/" + identifier + ".desktop");
@@ -75,7 +76,8 @@ TEST_F(Program, StartsTakesLinksAndEndsWhenAsked)
     EXPECT_TRUE(QFileInfo::exists(loginItem()));
 
     const QUrl link("quillfern://projects/second");
-    EXPECT_EQ(SingleInstance(identifier).start(link), SingleInstance::Outcome::HandedOver);
+    EXPECT_EQ(
+        SingleInstance(identifier, dataFolder()).start(link), SingleInstance::Outcome::HandedOver);
     ASSERT_EQ(program.state(), QProcess::Running);
     kill(pid_t(program.processId()), SIGINT);
     expectCleanEnd();
@@ -83,16 +85,23 @@ TEST_F(Program, StartsTakesLinksAndEndsWhenAsked)
 
 TEST_F(Program, FurtherStartHandsItsLinkOver)
 {
-    SingleInstance running(identifier);
+    SingleInstance running(identifier, dataFolder());
     ASSERT_EQ(running.start(std::nullopt), SingleInstance::Outcome::IsFirst);
     std::vector<LaunchRequest> received;
     running.listen([&](const LaunchRequest& request) { received.push_back(request); });
     const QString link = "quillfern://auth/callback?code=a%26b";
-    program.start(PROGRAM, {link});
-    EXPECT_TRUE(waitUntil([&] { return program.state() == QProcess::NotRunning; }));
-    EXPECT_EQ(program.exitCode(), 0);
-    EXPECT_EQ(program.readAll(), "");
-    EXPECT_EQ(received, std::vector<LaunchRequest>{QUrl(link)});
+    // The user may be logged in twice, at the screen and from afar.
+    const QTemporaryDir otherSession;
+    for (const QString& runtimeFolder : {m_home.path(), otherSession.path()}) {
+        QProcessEnvironment environment = program.processEnvironment();
+        environment.insert("XDG_RUNTIME_DIR", runtimeFolder);
+        program.setProcessEnvironment(environment);
+        program.start(PROGRAM, {link});
+        ASSERT_TRUE(waitUntil([&] { return program.state() == QProcess::NotRunning; }));
+        EXPECT_EQ(program.exitCode(), 0);
+        EXPECT_EQ(program.readAll(), "");
+        EXPECT_EQ(std::exchange(received, {}), std::vector<LaunchRequest>{QUrl(link)});
+    }
 }
 
 TEST_F(Program, OnlyHandsOverWhenAskedTo)

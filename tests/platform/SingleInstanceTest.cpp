@@ -22,7 +22,7 @@ protected:
     {
         std::optional<Outcome> outcome;
         std::thread thread([&] {
-            const Outcome result = SingleInstance("program").start(request);
+            const Outcome result = SingleInstance("program", m_data.filePath("new")).start(request);
             later([&outcome, result] { outcome = result; });
         });
         waitUntil([&] { return outcome.has_value(); });
@@ -31,11 +31,12 @@ protected:
     }
 
     QTemporaryDir m_folder;
+    QTemporaryDir m_data;
 };
 
 TEST_F(SingleInstanceTest, FurtherStartsHandTheirRequestsOver)
 {
-    SingleInstance first("program");
+    SingleInstance first("program", m_data.filePath("new"));
     ASSERT_EQ(first.start(std::nullopt), Outcome::IsFirst);
     std::vector<LaunchRequest> received;
     first.listen([&](const LaunchRequest& request) { received.push_back(request); });
@@ -48,7 +49,7 @@ TEST_F(SingleInstanceTest, FurtherStartsHandTheirRequestsOver)
 
 TEST_F(SingleInstanceTest, StartThatMeetsAnEndingProcessRunsItself)
 {
-    auto first = std::make_unique<SingleInstance>("program");
+    auto first = std::make_unique<SingleInstance>("program", m_data.filePath("new"));
     ASSERT_EQ(first->start(std::nullopt), Outcome::IsFirst);
     first->listen([](const LaunchRequest&) { ADD_FAILURE() << "the request would be lost"; });
     first->stopListening();
@@ -58,7 +59,7 @@ TEST_F(SingleInstanceTest, StartThatMeetsAnEndingProcessRunsItself)
 
 TEST_F(SingleInstanceTest, RefusesWhatIsNoRequest)
 {
-    SingleInstance first("program");
+    SingleInstance first("program", m_data.filePath("new"));
     ASSERT_EQ(first.start(std::nullopt), Outcome::IsFirst);
     int received = 0;
     first.listen([&](const LaunchRequest&) { ++received; });

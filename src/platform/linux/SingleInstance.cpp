@@ -1,7 +1,7 @@
 #include "platform/SingleInstance.h"
 
 #include <QDeadlineTimer>
-#include <QFile>
+#include <QDir>
 #include <QLocalSocket>
 #include <QStandardPaths>
 #include <QThread>
@@ -17,8 +17,10 @@ constexpr qint64 maximumLength = 16384;
 constexpr int answerTime = 5000; // milliseconds
 }
 
-SingleInstance::SingleInstance(const QString& programName)
-    : m_path(QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation) + "/" + programName)
+SingleInstance::SingleInstance(const QString& programName, const QString& dataFolder)
+    : m_lockPath(dataFolder + "/" + programName + ".lock")
+    , m_socketPath(
+          QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation) + "/" + programName)
 {
 }
 
@@ -39,16 +41,24 @@ SingleInstance::Outcome SingleInstance::start(const LaunchRequest& request)
 
 bool SingleInstance::lock()
 {
+    if (m_lockFile < 0) {
+        QDir().mkpath(QFileInfo(m_lockPath).path());
+        m_lockFile = open(QFile::encodeName(m_lockPath), O_CREAT | O_RDWR | O_CLOEXEC, 0600);
+    }
     if (m_lockFile < 0)
-        m_lockFile = open(QFile::encodeName(m_path + ".lock"), O_CREAT | O_RDWR | O_CLOEXEC, 0600);
-    // Without a place to meet other processes the program still runs.
-    return m_lockFile < 0 || flock(m_lockFile, LOCK_EX | LOCK_NB) == 0;
+        return true; // without a place to meet other processes the program still runs
+    if (flock(m_lockFile, LOCK_EX | LOCK_NB) != 0) return false;
+    if (QFile note; note.open(m_lockFile, QIODevice::WriteOnly) && note.resize(0))
+        note.write(QFile::encodeName(m_socketPath));
+    return true;
 }
 
 bool SingleInstance::handOver(const LaunchRequest& request) const
 {
+    QFile note(m_lockPath); // empty on a full disk
+    const QString named = note.open(QIODevice::ReadOnly) ? QFile::decodeName(note.readAll()) : "";
     QLocalSocket socket;
-    socket.connectToServer(m_path);
+    socket.connectToServer(named.isEmpty() ? m_socketPath : named);
     if (!socket.waitForConnected(answerTime)) return false;
     socket.write((request ? request->toEncoded() : QByteArray()) + '\n');
     return socket.waitForReadyRead(answerTime);
@@ -58,8 +68,8 @@ void SingleInstance::listen(std::function<void(const LaunchRequest&)> receive)
 {
     m_server = std::make_unique<QLocalServer>();
     m_server->setSocketOptions(QLocalServer::UserAccessOption);
-    QLocalServer::removeServer(m_path); // left by a process that was killed
-    if (!m_server->listen(m_path))
+    QLocalServer::removeServer(m_socketPath); // left by a process that was killed
+    if (!m_server->listen(m_socketPath))
         qWarning("⚠️ quillfern: Links from outside can't be received: %s",
             qPrintable(m_server->errorString()));
 
