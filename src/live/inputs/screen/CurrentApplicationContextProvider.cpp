@@ -48,7 +48,9 @@ bool isOnScreen(xcb_connection_t* connection, xcb_window_t window)
 {
     const XcbReply<xcb_get_window_attributes_reply_t> reply(xcb_get_window_attributes_reply(
         connection, xcb_get_window_attributes(connection, window), nullptr));
-    return reply && reply->map_state == XCB_MAP_STATE_VIEWABLE;
+    return reply && reply->map_state == XCB_MAP_STATE_VIEWABLE
+        && managedStateOf(connection, window, atomNamed(connection, "WM_STATE"))
+        != ManagedState::PutAway;
 }
 
 }

@@ -122,6 +122,7 @@ std::vector<VisibleWindow> VisibleWindows::onScreen()
         VisibleWindow shown;
         bool isVisible;
         bool isFrame = false;
+        bool holdsShownWindow = false;
     };
     struct Node {
         xcb_window_t window;
@@ -130,18 +131,22 @@ std::vector<VisibleWindow> VisibleWindows::onScreen()
     std::vector<TopLevel> topLevels;
     std::vector<Node> level;
 
+    const auto stateOf = [this, property = atomNamed(m_connection, "WM_STATE")](
+                             xcb_window_t window) {
+        return managedStateOf(m_connection, window, property);
+    };
     const auto windows = topLevelWindows(m_connection);
     const auto attributes =
         askAll<xcb_get_window_attributes, xcb_get_window_attributes_reply>(m_connection, windows);
     for (size_t index = 0; index < windows.size(); ++index) {
         if (!attributes[index] || attributes[index]->map_state != XCB_MAP_STATE_VIEWABLE
-            || attributes[index]->_class != XCB_WINDOW_CLASS_INPUT_OUTPUT)
+            || attributes[index]->_class != XCB_WINDOW_CLASS_INPUT_OUTPUT
+            || stateOf(windows[index]) == ManagedState::PutAway)
             continue;
         level.push_back({windows[index], topLevels.size()});
         topLevels.push_back({{windows[index], {}}, isVisible(windows[index])});
     }
 
-    const xcb_atom_t managedState = atomNamed(m_connection, "WM_STATE");
     while (!level.empty()) {
         std::vector<Node> nextLevel;
         const auto families =
@@ -152,7 +157,8 @@ std::vector<VisibleWindow> VisibleWindows::onScreen()
                 nextLevel.push_back({child, level[parent].topLevel});
                 if (clientOf(child) == clientOf(level[parent].window)) continue;
                 // The window manager's frame shows as much as the application within it.
-                if (!windowProperty(m_connection, child, managedState).isEmpty()) {
+                if (const ManagedState state = stateOf(child); state != ManagedState::None) {
+                    topLevel.holdsShownWindow |= state == ManagedState::Shown;
                     topLevel.isVisible =
                         isVisible(child) && (topLevel.isVisible || !topLevel.isFrame);
                     topLevel.isFrame = true;
@@ -166,6 +172,7 @@ std::vector<VisibleWindow> VisibleWindows::onScreen()
 
     std::vector<VisibleWindow> visible;
     for (TopLevel& topLevel : topLevels)
-        if (topLevel.isVisible) visible.push_back(std::move(topLevel.shown));
+        if (topLevel.isVisible && (!topLevel.isFrame || topLevel.holdsShownWindow))
+            visible.push_back(std::move(topLevel.shown));
     return visible;
 }

@@ -78,6 +78,16 @@ TEST_F(ApplicationContext, TellsNothingOfAHiddenApplication)
                 "Confidence: low"}));
 }
 
+TEST_F(ApplicationContext, TellsNothingOfAWindowThatIsPutAway)
+{
+    application.run("window Notes 100 100 300 200 ff00ff00");
+    ASSERT_TRUE(isSoon("Foreground app: Notes"));
+    application.run("state 3"); // still mapped
+    EXPECT_EQ(provider.currentApplicationContextText(wholeScreen), std::nullopt);
+    application.run("state 1");
+    EXPECT_TRUE(isSoon("Foreground app: Notes"));
+}
+
 TEST_F(ApplicationContext, NamesToolsThatAreEasilyConfused)
 {
     application.run("window Terminal 100 100 300 200 ff00ff00");

@@ -89,6 +89,19 @@ protected:
 INSTANTIATE_TEST_SUITE_P(Desktops, ScreenComposerTest,
     testing::Values(Desktop::Bare, Desktop::Managed, Desktop::ManagedAndComposed));
 
+// Some window managers only say so, and leave the window mapped.
+TEST_P(ScreenComposerTest, LeavesOutWhatIsPutAway)
+{
+    open.run("window Open 500 100 300 200 ff00ff00");
+    secret.run("window Secret 100 100 300 200 ffff0000");
+    for (const bool isPutAway : {false, true, false}) {
+        secret.run(isPutAway ? "state 3" : "state 1");
+        const QImage picture = compose({HideSelectedApplications, {}});
+        EXPECT_EQ(count(picture, secretColour) == 0, isPutAway);
+        EXPECT_GT(count(picture, openColour), 50000);
+    }
+}
+
 TEST_P(ScreenComposerTest, NeverShowsAHiddenApplication)
 {
     const auto expectHidden = [this](const char* what) {

@@ -61,6 +61,12 @@ public:
             const uint32_t nothing = XCB_BACK_PIXMAP_NONE;
             xcb_change_window_attributes(x(), m_window, XCB_CW_BACK_PIXMAP, &nothing);
         }
+        if (verb == "state") {
+            uint32_t state[2] = {};
+            words >> state[0];
+            const xcb_atom_t name = atomNamed(x(), "WM_STATE");
+            xcb_change_property(x(), XCB_PROP_MODE_REPLACE, m_window, name, name, 32, 2, state);
+        }
         if (verb == "close") xcb_destroy_window(x(), m_window);
         if (verb == "focus")
             xcb_set_input_focus(x(), XCB_INPUT_FOCUS_NONE, m_window, XCB_CURRENT_TIME);
