@@ -17,7 +17,7 @@ MenuBarPanelManager::MenuBarPanelManager(const CompanionPanelServices& services,
     , m_panel(services.engine, "companion", m_page)
     , m_actions(m_page, services, [this] { hidePanel(); })
     , m_tray(quillfernIcon(),
-          services.configuration.identifier.endsWith(".dev") ? "quillfern Dev" : "quillfern",
+          services.configuration.identifier.endsWith(".dev") ? "Quillfern Dev" : "Quillfern",
           [this] { togglePanel(); })
     , m_doubleClick(services.clock, [] {})
     , m_clickCheck(services.clock, [this] { hideAfterClickElsewhere(); })

@@ -34,7 +34,7 @@ TEST_F(TrayIconTest, TellsOfClicksOnceThereIsATray)
     startTray();
     clickAt(place());
     EXPECT_TRUE(waitUntil([this] { return clicks == 1; }));
-    input({"click", "3", "click", "--repeat", "2", "--delay", "20", "1"});
+    input({"click", "2", "click", "--repeat", "2", "--delay", "20", "1"});
     EXPECT_TRUE(waitUntil([this] { return clicks >= 2; }));
     movePointer({5, 5});
     EXPECT_EQ(clicks, 2);
