@@ -4,6 +4,7 @@
 #include "base/Failure.h"
 #include "base/Localized.h"
 
+#include <QScopedValueRollback>
 #include <QTimeZone>
 
 namespace Key = UserDefaultsKeyCatalog;
@@ -69,6 +70,23 @@ void BetaAccessManager::signInWithGoogle()
     });
 }
 
+void BetaAccessManager::cancelSignIn()
+{
+    if (!isValidating()) return;
+    if (m_isSavingSignIn) m_session.clear();
+    if (!isGoogleSignedIn() && !m_hasSignedOut)
+        validationErrorMessage.set(SupabaseGoogleOAuthClient::cancellationText());
+    stopSignIn();
+    awaitStoredSession();
+}
+
+void BetaAccessManager::stopSignIn()
+{
+    m_signIn.cancel();
+    m_googleOAuthClient.cancelPendingFlow();
+    isValidating.set(false);
+}
+
 void BetaAccessManager::awaitStoredSession()
 {
     if (isGoogleSignedIn()) return;
@@ -76,6 +94,7 @@ void BetaAccessManager::awaitStoredSession()
         if (!co_await m_session.becomesReadable(stop)) co_return;
         m_hasSignedInByItself = true;
         publishAccount(m_session.email(), true);
+        if (isValidating()) stopSignIn();
     });
 }
 
@@ -85,12 +104,15 @@ Task<> BetaAccessManager::runSignIn(std::stop_token stop)
     auto session = co_await m_session.load(stop);
     if (m_hasSignedOut) co_return;
     if (!session) {
+        awaitStoredSession(); // a browser that starts often has the keyring unlocked
         const auto credentials = co_await m_googleOAuthClient.authenticate(
             *m_configuration.authURL, *m_configuration.redirectURL, stop);
+        m_storedSession.cancel();
         if (m_hasSignedOut) co_return;
         session = co_await client.exchangeCodeForSession(
             credentials.authCode, credentials.codeVerifier, stop);
         if (m_hasSignedOut) co_return;
+        const QScopedValueRollback isSaving(m_isSavingSignIn, true);
         co_await m_session.store(*session, stop);
         if (m_hasSignedOut) co_return;
         publishAccount(session->email, true);

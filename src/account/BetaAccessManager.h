@@ -26,8 +26,11 @@ public:
     // When the keyring was unlocked, some time after the start.
     bool hasSignedInByItself() const { return m_hasSignedInByItself; }
 
-    // Opens the browser, unless a stored session still serves. A sign-in that runs is left alone.
+    // Opens the browser, unless a stored session still serves, or comes to light meanwhile when the
+    // keyring is unlocked. A sign-in that runs is left alone.
     void signInWithGoogle();
+    // Whatever it waits for: the browser, the server or the keyring.
+    void cancelSignIn();
     SupabaseGoogleOAuthClient& googleOAuthClient() { return m_googleOAuthClient; }
 
     enum class Email { Keep, Clear };
@@ -50,6 +53,7 @@ public:
 private:
     Task<> runSignIn(std::stop_token stop);
     Task<> saveRole(QString role, std::optional<QString> detail, std::stop_token stop);
+    void stopSignIn();
     void handleRefusedSession();
     void awaitStoredSession();
     void publishAccount(const QString& email, bool isSignedIn);
@@ -65,6 +69,7 @@ private:
     StoredSession m_session;
 
     bool m_hasSignedInByItself = false;
+    bool m_isSavingSignIn = false;
     bool m_hasSignedOut = false; // while a sign-in runs, which then ends quietly
     TaskSlot m_storedSession;
     TaskSlot m_signIn;

@@ -1,7 +1,6 @@
-#include <libsecret/secret.h>
-
 #include "KeychainSupabaseAuthTokenStore.h"
 
+#include "DesktopSecrets.h"
 #include "base/Localized.h"
 #include "base/SerialQueue.h"
 
@@ -13,99 +12,76 @@ constexpr char refreshTokenAccount[] = "refresh-token";
 // A service that hangs must not hold up the start, nor the end.
 constexpr auto waitTimeLimit = std::chrono::seconds(2);
 
-const SecretSchema schema = {"example.quillfern.SignIn", SECRET_SCHEMA_NONE,
-    {{"service", SECRET_SCHEMA_ATTRIBUTE_STRING}, {"account", SECRET_SCHEMA_ATTRIBUTE_STRING}, {}},
-    0, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr};
+QString textOfStatus(int status)
+{
+    if (status == SupabaseAuthTokenStoreError::noSecretService)
+        return localized("This desktop has no keyring to keep your sign-in. Install the package "
+                         "gnome-keyring, then sign in again.");
+    return localizedFormat(
+        "Could not store Supabase session in Keychain (status %d).", {QString::number(status)});
+}
 
 }
 
 SupabaseAuthTokenStoreError::SupabaseAuthTokenStoreError(int status)
-    : runtime_error(localizedFormat(
-          "Could not store Supabase session in Keychain (status %d).", {QString::number(status)})
-              .toStdString())
+    : runtime_error(textOfStatus(status).toStdString())
 {
 }
 
 // Speaks to the secret service on one thread, in the order of the calls.
 class KeychainThread {
 public:
-    explicit KeychainThread(QString name) : m_name(name.toUtf8()) { }
+    explicit KeychainThread(const QString& name) : m_service(name)
+    {
+        m_queue.add([this] { m_service.start(m_end.get_token()); });
+    }
     ~KeychainThread()
     {
         // What was saved last gets its time, for its tokens can't be had again. Then a pending
-        // question to the user is withdrawn. Deletions are still carried out.
-        if (!m_queue.finish(waitTimeLimit)) {
-            g_cancellable_cancel(m_cancellable);
-            m_queue.runBlocking([] { });
-        }
-        g_object_unref(m_cancellable);
+        // question to the user is withdrawn, and deletions get theirs.
+        m_queue.finish(waitTimeLimit);
+        m_withdrawal.request_stop();
+        m_queue.finish(waitTimeLimit);
+        m_end.request_stop();
     }
 
     std::future<SupabaseTokens> read()
     {
         const auto result = std::make_shared<std::promise<SupabaseTokens>>();
-        m_queue.add([this, result] {
-            result->set_value({find(accessTokenAccount), find(refreshTokenAccount)});
+        m_queue.add([this, result, stop = m_withdrawal.get_token()] {
+            result->set_value({m_service.find(accessTokenAccount, stop),
+                m_service.find(refreshTokenAccount, stop)});
         });
         return result->get_future();
     }
 
     // Calls `done` on the service's thread with 0 or the status of the failure.
-    void save(QByteArray accessToken, QByteArray refreshToken, std::function<void(int)> done)
+    void save(QString accessToken, QString refreshToken, std::function<void(int)> done)
     {
-        m_queue.add([this, accessToken, refreshToken, done] {
-            int status = store(refreshTokenAccount, refreshToken);
-            if (status == 0) status = store(accessTokenAccount, accessToken);
+        m_queue.add([this, accessToken, refreshToken, done, stop = m_withdrawal.get_token()] {
+            m_service.start(stop);
+            int status = m_service.store(refreshTokenAccount, refreshToken, stop);
+            if (status == 0) status = m_service.store(accessTokenAccount, accessToken, stop);
             if (status != 0) removeBoth();
             done(status);
         });
     }
     void remove()
     {
+        std::exchange(m_withdrawal, {}).request_stop();
         m_queue.add([this] { removeBoth(); });
     }
 
 private:
-    std::optional<QString> find(const char* account) const
-    {
-        GHashTable* const attributes = secret_attributes_build(
-            &schema, "service", m_name.constData(), "account", account, nullptr);
-        // Without the flag to unlock: a locked item is found, but yields no secret.
-        GList* const items = secret_service_search_sync(
-            nullptr, &schema, attributes, SECRET_SEARCH_LOAD_SECRETS, m_cancellable, nullptr);
-        g_hash_table_unref(attributes);
-        QString token;
-        if (items) {
-            if (SecretValue* const value = secret_item_get_secret(SECRET_ITEM(items->data))) {
-                token = QString::fromUtf8(secret_value_get_text(value));
-                secret_value_unref(value);
-            }
-            g_list_free_full(items, g_object_unref);
-        }
-        return token.trimmed().isEmpty() ? std::nullopt : std::optional(token);
-    }
-
-    int store(const char* account, const QByteArray& token) const
-    {
-        GError* error = nullptr;
-        secret_password_store_sync(&schema, SECRET_COLLECTION_DEFAULT, m_name.constData(),
-            token.constData(), m_cancellable, &error, "service", m_name.constData(), "account",
-            account, nullptr);
-        if (!error) return 0;
-        const int status = error->code != 0 ? error->code : -1;
-        g_error_free(error);
-        return status;
-    }
-
-    void removeBoth() const
+    void removeBoth()
     {
         for (const char* account : {accessTokenAccount, refreshTokenAccount})
-            secret_password_clear_sync(&schema, nullptr, nullptr, "service", m_name.constData(),
-                "account", account, nullptr);
+            m_service.remove(account, m_end.get_token());
     }
 
-    const QByteArray m_name;
-    GCancellable* const m_cancellable = g_cancellable_new();
+    DesktopSecrets m_service;
+    std::stop_source m_withdrawal; // of the reading and saving that was asked for so far
+    std::stop_source m_end;
     SerialQueue m_queue;
 };
 
@@ -123,7 +99,7 @@ Task<> KeychainSupabaseAuthTokenStore::saveTokens(
     m_accessToken = accessToken;
     m_refreshToken = refreshToken;
     const Promise<int> saved;
-    m_service->save(accessToken.toUtf8(), refreshToken.toUtf8(),
+    m_service->save(accessToken, refreshToken,
         [saved](int status) { later([saved, status] { saved.resolve(status); }); });
     const int status = co_await saved.result(stop);
     if (status != 0) throw SupabaseAuthTokenStoreError(status);

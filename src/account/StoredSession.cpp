@@ -94,15 +94,13 @@ void StoredSession::handleRefusedToken(const QString& accessToken)
 Task<> StoredSession::refresh(QString refreshToken, SupabaseAuthClient client, std::stop_token stop)
 {
     std::exception_ptr failure;
+    std::optional<Task<>> saving;
     // Meanwhile the user may have signed out, or in with another account: then the outcome says
     // nothing about what is stored now.
     try {
         const SupabaseAuthSession session = co_await client.refreshSession(refreshToken, stop);
         if (std::exchange(m_isTokenRefused, false)) m_tokenAfterRefusal = session.accessToken;
-        if (holds(refreshToken)) co_await save(session, stop);
-    } catch (const SupabaseAuthTokenStoreError&) {
-        // The new tokens serve until the program ends. Those that were saved are spent.
-        m_settings.set(Key::areStoredSupabaseTokensVoid, true);
+        if (holds(refreshToken)) saving.emplace(save(session, stop));
     } catch (const SupabaseAuthClientError& error) {
         if (!isRefusal(error)) {
             failure = std::current_exception();
@@ -118,6 +116,14 @@ Task<> StoredSession::refresh(QString refreshToken, SupabaseAuthClient client, s
         refreshing->fail(failure);
     else
         refreshing->resolve(true);
+
+    // Nobody waits for this: the keyring may ask the user, who may be away.
+    try {
+        if (saving) co_await *saving;
+    } catch (const SupabaseAuthTokenStoreError&) {
+        // The new tokens serve until the program ends. Those that were saved are spent.
+        m_settings.set(Key::areStoredSupabaseTokensVoid, true);
+    }
 }
 
 Task<std::optional<SupabaseAuthSession>> StoredSession::load(std::stop_token stop)
@@ -131,6 +137,8 @@ Task<std::optional<SupabaseAuthSession>> StoredSession::load(std::stop_token sto
 
 Task<> StoredSession::store(SupabaseAuthSession session, std::stop_token stop)
 {
+    // A locked keyring may hold somebody else's, and the program may end before it is unlocked.
+    m_settings.set(Key::areStoredSupabaseTokensVoid, true);
     try {
         co_await save(session, stop);
     } catch (const SupabaseAuthTokenStoreError&) {

@@ -8,6 +8,7 @@
 
 class SupabaseAuthTokenStoreError : public std::runtime_error {
 public:
+    static constexpr int noSecretService = -2; // a status
     explicit SupabaseAuthTokenStoreError(int status);
 };
 
@@ -20,6 +21,7 @@ public:
     virtual Task<> saveTokens(QString accessToken, QString refreshToken, std::stop_token stop) = 0;
     virtual std::optional<QString> loadAccessToken() = 0;
     virtual std::optional<QString> loadRefreshToken() = 0;
+    // Also ends a saving that still waits, for the user or for a service that hangs.
     virtual void clearTokens() = 0;
 };
 

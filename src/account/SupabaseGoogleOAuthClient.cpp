@@ -80,9 +80,11 @@ void SupabaseGoogleOAuthClient::handleCallback(const QUrl& url)
     }
 }
 
-void SupabaseGoogleOAuthClient::cancelPendingFlow()
+void SupabaseGoogleOAuthClient::cancelPendingFlow() { failPendingFlow(cancellationText()); }
+
+QString SupabaseGoogleOAuthClient::cancellationText()
 {
-    failPendingFlow(localized("google_login.error.cancelled", "Google sign-in was cancelled."));
+    return localized("google_login.error.cancelled", "Google sign-in was cancelled.");
 }
 
 void SupabaseGoogleOAuthClient::failPendingFlow(const QString& message)

@@ -31,6 +31,7 @@ public:
         QUrl authBaseURL, QUrl redirectURL, std::stop_token stop);
     void handleCallback(const QUrl& url);
     void cancelPendingFlow();
+    static QString cancellationText();
 
     static bool isAuthCallbackURL(const QUrl& url);
 

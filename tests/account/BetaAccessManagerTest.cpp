@@ -7,8 +7,13 @@
 
 namespace {
 
-// A keyring that may be locked at the start.
+// A keyring that may be locked at the start, or ask the user something when it is to save.
 struct Keyring : VolatileSupabaseAuthTokenStore {
+    Task<> saveTokens(QString accessToken, QString refreshToken, std::stop_token stop) override
+    {
+        co_await VolatileSupabaseAuthTokenStore::saveTokens(accessToken, refreshToken, stop);
+        if (isAsking) co_await Promise<bool>().result(stop);
+    }
     std::optional<QString> loadAccessToken() override
     {
         return isLocked ? std::nullopt : VolatileSupabaseAuthTokenStore::loadAccessToken();
@@ -18,6 +23,7 @@ struct Keyring : VolatileSupabaseAuthTokenStore {
         return isLocked ? std::nullopt : VolatileSupabaseAuthTokenStore::loadRefreshToken();
     }
     bool isLocked = false;
+    bool isAsking = false;
 };
 
 class BetaAccessManagerTest : public testing::Test {
@@ -127,6 +133,40 @@ TEST_F(BetaAccessManagerTest, SignedInAsSoonAsTheKeyringIsUnlocked)
     ASSERT_TRUE(signInWith("quillfern://auth/callback?error=access_denied"));
     tokens->isLocked = false;
     EXPECT_TRUE(waitUntil([&] { return manager->isGoogleSignedIn(); })) << "after another try";
+
+    startLocked();
+    openedPages = 0;
+    manager->signInWithGoogle();
+    ASSERT_TRUE(waitUntil([&] { return openedPages == 1; }));
+    tokens->isLocked = false;
+    EXPECT_TRUE(waitUntil([&] { return manager->isGoogleSignedIn(); }))
+        << "while the browser is open";
+    EXPECT_FALSE(manager->isValidating());
+    EXPECT_EQ(manager->validationErrorMessage(), std::nullopt);
+}
+
+TEST_F(BetaAccessManagerTest, CancelEndsWhateverTheSignInWaitsFor)
+{
+    tokens->isAsking = true;
+    for (const bool isBackFromBrowser : {false, true}) {
+        openedPages = 0;
+        manager->signInWithGoogle();
+        ASSERT_TRUE(waitUntil([&] { return openedPages == 1; }));
+        if (isBackFromBrowser) {
+            manager->googleOAuthClient().handleCallback(QUrl(callback));
+            ASSERT_TRUE(waitUntil([&] { return tokens->loadRefreshToken().has_value(); }));
+        }
+        manager->cancelSignIn();
+        EXPECT_FALSE(manager->isValidating());
+        EXPECT_FALSE(manager->isGoogleSignedIn());
+        EXPECT_EQ(manager->validationErrorMessage(), "Google sign-in was cancelled.");
+        EXPECT_EQ(tokens->loadRefreshToken(), std::nullopt);
+    }
+    tokens->isAsking = false;
+    ASSERT_TRUE(signInWith(callback));
+    manager->cancelSignIn(); // a click that comes too late
+    EXPECT_TRUE(manager->isGoogleSignedIn());
+    EXPECT_EQ(tokens->loadRefreshToken(), "refresh");
 }
 
 TEST_F(BetaAccessManagerTest, FailuresReachTheUser)

@@ -14,8 +14,7 @@ TEST(KeychainSupabaseAuthTokenStore, SaysSoWithoutASecretService)
         runTask([&](std::stop_token stop) { return store.saveTokens("a", "r", stop); });
         ADD_FAILURE() << "saved without a service";
     } catch (const SupabaseAuthTokenStoreError& error) {
-        EXPECT_TRUE(QString(error.what())
-                .startsWith("Could not store Supabase session in Keychain (status "))
+        EXPECT_TRUE(QString(error.what()).contains("Install the package gnome-keyring"))
             << error.what();
     }
     EXPECT_EQ(store.loadAccessToken(), "a") << "until the program ends";

@@ -213,25 +213,28 @@ TEST_F(StoredSessionTest, SignOutLastsWhenTheKeyringIsLocked)
     EXPECT_TRUE(isSignedInAfterAStart());
 }
 
-TEST_F(StoredSessionTest, SignInAfterASignOutOutlastsAnEndDuringItsSaving)
+TEST_F(StoredSessionTest, SignInAfterAnotherOutlastsAnEndDuringItsSaving)
 {
     const auto userAfterAStart = [this] {
         const StoredSession renewed(settings, tokens, clock, [] { return std::nullopt; });
         return renewed.hasTokens() ? renewed.userID().value_or("unknown") : "nobody";
     };
-    signIn(3600);
-    session.clear();
-    tokens.isSlow = true;
-    std::stop_source end;
-    const Task<> saving =
-        session.store({"access 1", "refresh 1", noon.toSecsSinceEpoch() + 3600, "bob", "bob@e.org"},
+    for (const bool hasSignedOut : {true, false}) {
+        SCOPED_TRACE(hasSignedOut);
+        signIn(3600);
+        if (hasSignedOut) session.clear();
+        tokens.isSlow = true;
+        std::stop_source end;
+        const Task<> saving = session.store(
+            {"access 1", "refresh 1", noon.toSecsSinceEpoch() + 3600, "bob", "bob@e.org"},
             end.get_token());
-    end.request_stop();
-    EXPECT_EQ(userAfterAStart(), "bob");
+        end.request_stop();
+        EXPECT_EQ(userAfterAStart(), "bob");
 
-    tokens.isSlow = false;
-    static_cast<void>(tokens.saveTokens("access 0", "refresh 0", {}));
-    EXPECT_EQ(userAfterAStart(), "nobody") << "what was signed out is all that the keyring has";
+        tokens.isSlow = false;
+        static_cast<void>(tokens.saveTokens("access 0", "refresh 0", {}));
+        EXPECT_EQ(userAfterAStart(), "nobody") << "the earlier sign-in is all that the keyring has";
+    }
 }
 
 TEST_F(StoredSessionTest, RefreshesTokensWhoseSavingWasCutOff)
@@ -243,6 +246,13 @@ TEST_F(StoredSessionTest, RefreshesTokensWhoseSavingWasCutOff)
     end.request_stop();
     tokens.isSlow = false;
     EXPECT_EQ(session.storedAccessToken(), "access 0");
+    EXPECT_EQ(token(), "access 1");
+}
+
+TEST_F(StoredSessionTest, RefreshedTokensServeWhileTheKeyringAsksTheUser)
+{
+    signIn(0);
+    tokens.isSlow = true;
     EXPECT_EQ(token(), "access 1");
 }
 

@@ -69,6 +69,25 @@ TEST(KeychainSupabaseAuthTokenStore, SlowServiceBringsNoClearedTokensBack)
     EXPECT_EQ(store.loadRefreshToken(), std::nullopt);
 }
 
+TEST(KeychainSupabaseAuthTokenStore, EndWaitsForNoServiceThatNeverAnswers)
+{
+    QDBusConnection::sessionBus().interface()->startService("org.freedesktop.secrets");
+    const auto keyring = pid_t(
+        QDBusConnection::sessionBus().interface()->servicePid("org.freedesktop.secrets").value());
+    ASSERT_GT(keyring, 0);
+    kill(keyring, SIGSTOP);
+    const QDeadlineTimer beforeTheBusGivesUp(20'000);
+    {
+        KeychainSupabaseAuthTokenStore store("Quillfern Hanging Sign In");
+        store.clearTokens();
+        std::stop_source stop;
+        const Task<> saving = save(store, "last", stop.get_token());
+        stop.request_stop();
+    }
+    EXPECT_FALSE(beforeTheBusGivesUp.hasExpired());
+    kill(keyring, SIGCONT);
+}
+
 // Deleting needs an unlocked keyring. What is left there must not come back.
 TEST(KeychainSupabaseAuthTokenStore, ClearedTokensStayAwayWhenTheKeyringIsUnlocked)
 {
