@@ -122,7 +122,7 @@ void CompanionPageActions::answerSessionSettings()
     });
     on("companion/resetHoldShortcut", [this, &shortcuts] {
         recordClick("hold_shortcut_reset");
-        shortcuts.setHoldShortcut(GeminiLiveHoldShortcut::defaultShortcut());
+        shortcuts.setHoldShortcut({});
         shortcuts.cancelHoldShortcutRecording();
     });
 }
@@ -195,7 +195,7 @@ void CompanionPageActions::clearSessionInstructions()
 void CompanionPageActions::answerAccountActions()
 {
     on("startSignIn", [this] { signIn(); });
-    on("cancelSignIn", [this] { m_account.googleOAuthClient().cancelPendingFlow(); });
+    on("cancelSignIn", [this] { m_account.cancelSignIn(); });
     on("betaSignOut", [this] { m_account.signOut(std::nullopt, BetaAccessManager::Email::Clear); });
     on("companion/signOut", [this] { m_companion.signOut(); });
 }

@@ -66,6 +66,7 @@ Json toJson(const OnboardingPageState& state)
                 {"microphoneButtonTitle", toJson(localized("Open"))},
                 {"showsScreenRecordingRelaunchPrompt",
                     state.hasRequestedScreenRecording && !permissions.hasScreenRecording}}},
+        {"talkKeys", toJson(state.talkKeys)},
         {"beta",
             {{"isGoogleSignedIn", state.isSignedIn}, {"isValidating", state.isSigningIn},
                 {"errorMessage", toJson(state.signInError)},

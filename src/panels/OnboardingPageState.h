@@ -16,6 +16,7 @@ struct OnboardingPageState {
     CompanionPermissionStatus permissions;
     bool isRequestingScreenContent = false;
     bool hasRequestedScreenRecording = false;
+    QStringList talkKeys;
 
     FirstProject firstProject;
     bool canStartFirstProject = false;

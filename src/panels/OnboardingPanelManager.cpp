@@ -32,7 +32,7 @@ OnboardingPanelManager::OnboardingPanelManager(const PanelServices& services,
         companion.hasScreenRecordingPermission, companion.hasMicrophonePermission,
         companion.hasScreenContentPermission, companion.isRequestingScreenContent,
         account.isGoogleSignedIn, account.isValidating, account.validationErrorMessage,
-        account.emailInput);
+        account.emailInput, services.companion.shortcuts().holdShortcut);
 
     const auto check = [this](const auto&) { m_firstProject.check(); };
     const auto permissionChanged = [this](bool) {
@@ -61,9 +61,13 @@ void OnboardingPanelManager::show(std::optional<Step> step)
     if (step) m_step.set(*step == Step::Home ? Step::FirstSession : *step);
     m_services.companion.permissions().refreshPermissions();
     m_movement.cancel();
-    m_anchor = OnboardingAnchor::Center;
+    // In the middle the keyring may ask something before it saves the sign-in.
+    const BetaAccessManager& account = m_services.account;
+    const bool isAside = account.isValidating() && !account.isGoogleSignedIn();
+    m_anchor = isAside ? OnboardingAnchor::RightEdge : OnboardingAnchor::Center;
     const QRect screen = screenUnderPointer();
-    m_panel.show(centeredIn(screen, panelSize(screen)));
+    const QRect middle = centeredIn(screen, panelSize(screen));
+    m_panel.show(isAside ? onboardingPanelAside(screen, middle, middle.size()) : middle);
     m_panel.window()->host().dragOverlay().onGrabbed = [this] {
         m_movement.cancel();
         m_anchor = OnboardingAnchor::Center;
@@ -153,7 +157,7 @@ void OnboardingPanelManager::answerPage(std::function<void()> quitAndReopen)
         movePanelAside(); // it would cover the browser's page
         m_services.account.signInWithGoogle();
     });
-    on("cancelSignIn", [this] { m_services.account.googleOAuthClient().cancelPendingFlow(); });
+    on("cancelSignIn", [this] { m_services.account.cancelSignIn(); });
     on("betaSignOut",
         [this] { m_services.account.signOut(std::nullopt, BetaAccessManager::Email::Clear); });
     on("startQuickSession", [this] {
@@ -234,7 +238,10 @@ void OnboardingPanelManager::handleSignInStateChange(bool isSignedIn)
         if (m_step() == Step::SignIn) m_step.set(Step::Promise);
         const auto lastUserID = std::exchange(m_userID, m_services.account.storedUserID());
         const bool isBack = m_services.account.hasSignedInByItself() || lastUserID == m_userID;
-        if (isBack && !launchSurfaceDecision(m_services)) close();
+        if (isBack && !launchSurfaceDecision(m_services))
+            close();
+        else if (m_panel.isVisible() && m_anchor == OnboardingAnchor::RightEdge)
+            show(); // back to the middle
         return;
     }
     if (!m_services.account.validationErrorMessage()) m_userID = std::nullopt; // it was their wish
@@ -272,6 +279,7 @@ OnboardingPageState OnboardingPanelManager::pageState() const
         .isRequestingScreenContent = companion.state().isRequestingScreenContent(),
         .hasRequestedScreenRecording = m_services.settings.flag(
             UserDefaultsKeyCatalog::hasRequestedScreenRecordingPermissionDuringOnboarding),
+        .talkKeys = m_services.companion.shortcuts().holdShortcut().modifierRawValues(),
         .firstProject = m_firstProject.project(),
         .canStartFirstProject = m_firstProject.canStart() && !m_firstProject.project().isStarting()
             && !account.isValidating()};

@@ -51,6 +51,7 @@ TEST(OnboardingPageState, HasEverythingThePageReads)
         .permissions = {.hasMicrophone = true},
         .isRequestingScreenContent = true,
         .hasRequestedScreenRecording = true,
+        .talkKeys = {"control", "command"},
         .firstProject = {.selectedID = "freeform", .errorMessage = "No"},
         .canStartFirstProject = true});
     const Json starterSessions = json["starterSessions"];
@@ -67,6 +68,7 @@ TEST(OnboardingPageState, HasEverythingThePageReads)
         "permissions": {"microphone": true, "screenRecording": false, "screenContent": false,
             "accessibility": false, "isRequestingScreenContent": true, "allGranted": false,
             "microphoneButtonTitle": "Open", "showsScreenRecordingRelaunchPrompt": true},
+        "talkKeys": ["control", "command"],
         "beta": {"isGoogleSignedIn": true, "isValidating": false, "errorMessage": "Refused",
             "email": "ada@example.org"}})"));
 

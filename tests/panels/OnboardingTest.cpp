@@ -220,6 +220,29 @@ TEST_F(OnboardingTest, WhoHasLostTheirSignInIsBackAtOnce)
     }
 }
 
+TEST_F(OnboardingTest, LeavesTheMiddleToTheKeyringUntilTheSignInIsSaved)
+{
+    post("betaSignOut");
+    stage.run();
+    stage.account->signInWithGoogle();
+    onboarding->show(); // as the browser's link does
+    const QRect screen = screenUnderPointer();
+    EXPECT_EQ(panel().right(), screen.right() - 24);
+
+    stage.signIn(ada);
+    stage.run(1s);
+    EXPECT_EQ(step(), "promise");
+    EXPECT_EQ(panel().center().x(), screen.center().x());
+}
+
+TEST_F(OnboardingTest, NamesTheTalkKeyThatIsInUse)
+{
+    using enum GeminiLiveShortcutModifier;
+    EXPECT_EQ(state()["talkKeys"], Json::array({"option", "shift"}));
+    stage.companion->shortcuts().setHoldShortcut({{Control, Command}});
+    EXPECT_EQ(state()["talkKeys"], Json::array({"control", "command"}));
+}
+
 TEST_F(OnboardingTest, AsksForWhatIsMissing)
 {
     stage.settings.remove("hasScreenContentPermission");

@@ -31,6 +31,7 @@ const at = (step: Step): Made => ({
         errorMessage: null,
     },
     permissions: everythingAllowed,
+    talkKeys: ["option", "shift"],
     beta: lena,
     starterSessions: [
         {

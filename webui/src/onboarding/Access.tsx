@@ -50,15 +50,12 @@ export function Screen({ state }: { state: OnboardingState }) {
     );
 }
 
-// What everybody starts with.
-const firstShortcut = ["option", "shift"];
-
 export function Microphone({ state }: { state: OnboardingState }) {
     const { canMoveForward, permissions } = state;
     return (
         <Page
             title={text("onboarding.microphone")}
-            words={<WithKeys words={text("onboarding.microphone.words")} names={firstShortcut} />}
+            words={<WithKeys words={text("onboarding.microphone.words")} names={state.talkKeys} />}
             foot={<BackAndContinue isEnabled={canMoveForward} />}
         >
             <div>

@@ -17,6 +17,7 @@ export interface OnboardingState extends PageState {
     userRole: { selectedRoleId: string | null; otherDetail: string };
     firstProject: FirstProject;
     permissions: Permissions;
+    talkKeys: string[];
     beta: Account;
     starterSessions: StarterSession[];
 }

@@ -1,8 +1,13 @@
 #include "GeminiLiveHoldShortcut.h"
 
-GeminiLiveHoldShortcut GeminiLiveHoldShortcut::defaultShortcut()
+#include <QRegularExpression>
+
+GeminiLiveHoldShortcut GeminiLiveHoldShortcut::defaultShortcut(const QStringList& keyboardOptions)
 {
-    return {{GeminiLiveShortcutModifier::Option, GeminiLiveShortcutModifier::Shift}};
+    using enum GeminiLiveShortcutModifier;
+    static const QRegularExpression switchesLayout("^grp:[lr]?alt_[lr]?shift_toggle");
+    if (keyboardOptions.filter(switchesLayout).isEmpty()) return {{Option, Shift}};
+    return {{Control, Command}};
 }
 
 bool GeminiLiveHoldShortcut::matches(const HeldModifiers& held) const

@@ -21,7 +21,8 @@ using HeldModifiers = std::set<GeminiLiveShortcutModifier>;
 struct GeminiLiveHoldShortcut {
     std::vector<GeminiLiveShortcutModifier> modifiers;
 
-    static GeminiLiveHoldShortcut defaultShortcut();
+    // `keyboardOptions` are those of XKB: a chord that switches the layout can't serve.
+    static GeminiLiveHoldShortcut defaultShortcut(const QStringList& keyboardOptions = {});
 
     bool isUsable() const { return modifiers.size() >= 2; }
     // Exactly these: one key more breaks the chord.

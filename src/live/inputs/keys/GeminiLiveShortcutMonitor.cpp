@@ -4,21 +4,9 @@
 #include "app/UserDefaultsKeyCatalog.h"
 #include "base/Localized.h"
 
-namespace {
-
-GeminiLiveHoldShortcut storedHoldShortcut(const Settings& settings)
+GeminiLiveShortcutMonitor::GeminiLiveShortcutMonitor(Settings& settings) : m_settings(settings)
 {
-    const auto stored =
-        settings.value<GeminiLiveHoldShortcut>(UserDefaultsKeyCatalog::geminiLiveHoldShortcut);
-    return stored && stored->isUsable() ? *stored : GeminiLiveHoldShortcut::defaultShortcut();
-}
-
-}
-
-GeminiLiveShortcutMonitor::GeminiLiveShortcutMonitor(Settings& settings)
-    : holdShortcut(storedHoldShortcut(settings))
-    , m_settings(settings)
-{
+    updateHoldShortcut();
 }
 
 GeminiLiveShortcutMonitor::~GeminiLiveShortcutMonitor() { stop(); }
@@ -36,7 +24,11 @@ void GeminiLiveShortcutMonitor::start()
         qWarning("⚠️ Gemini Live shortcuts: couldn't watch the keyboard - is there an X server "
                  "with XInput 2.1?");
     m_hasReportedFailure = !m_keyboard; // it is tried again every few seconds
-    if (m_keyboard) isPushToTalkAvailable.set(true);
+    if (!m_keyboard) return;
+    updateHoldShortcut();
+    m_keyboardOptions =
+        m_keyboard->options.observeChanges([this](const auto&) { updateHoldShortcut(); });
+    isPushToTalkAvailable.set(true);
 }
 
 void GeminiLiveShortcutMonitor::stop()
@@ -45,6 +37,7 @@ void GeminiLiveShortcutMonitor::stop()
     isPushToTalkAvailable.set(false);
     m_wasChordHeld = m_wasOtherKeyPressed = false;
     cancelHoldShortcutRecording();
+    m_keyboardOptions = {};
     m_keyboard.reset();
 }
 
@@ -132,8 +125,20 @@ void GeminiLiveShortcutMonitor::handleHoldShortcutRecordingEvent(const KeyboardE
 
 void GeminiLiveShortcutMonitor::setHoldShortcut(GeminiLiveHoldShortcut shortcut)
 {
-    if (!shortcut.isUsable()) shortcut = GeminiLiveHoldShortcut::defaultShortcut();
-    m_settings.set(UserDefaultsKeyCatalog::geminiLiveHoldShortcut, shortcut);
-    holdShortcut.set(std::move(shortcut));
+    if (shortcut.isUsable())
+        m_settings.set(UserDefaultsKeyCatalog::geminiLiveHoldShortcut, shortcut);
+    else
+        m_settings.remove(UserDefaultsKeyCatalog::geminiLiveHoldShortcut);
+    updateHoldShortcut();
     setPushToTalkPressed(false);
+}
+
+void GeminiLiveShortcutMonitor::updateHoldShortcut()
+{
+    const auto stored =
+        m_settings.value<GeminiLiveHoldShortcut>(UserDefaultsKeyCatalog::geminiLiveHoldShortcut);
+    holdShortcut.set(stored && stored->isUsable()
+            ? *stored
+            : GeminiLiveHoldShortcut::defaultShortcut(
+                  m_keyboard ? m_keyboard->options() : QStringList()));
 }

@@ -25,6 +25,7 @@ public:
 
     void beginHoldShortcutRecording();
     void cancelHoldShortcutRecording();
+    // One that isn't usable brings the default back, which follows the keyboard's options.
     void setHoldShortcut(GeminiLiveHoldShortcut shortcut);
 
     std::function<void()> nextStepShortcutPublisher;
@@ -41,11 +42,13 @@ public:
 private:
     void handleEvent(const KeyboardEvent& event);
     void handleHoldShortcutRecordingEvent(const KeyboardEvent& event);
+    void updateHoldShortcut();
     void setPushToTalkPressed(bool isPressed);
     void followTap(const KeyboardEvent& event);
 
     Settings& m_settings;
     std::unique_ptr<GlobalKeyboard> m_keyboard;
+    Observation m_keyboardOptions;
     bool m_hasReportedFailure = false;
     // Since the first modifier was pressed
     bool m_wasChordHeld = false;

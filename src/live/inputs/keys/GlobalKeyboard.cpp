@@ -52,12 +52,17 @@ std::unique_ptr<GlobalKeyboard> GlobalKeyboard::open(
 GlobalKeyboard::GlobalKeyboard(
     XcbConnection connection, Listener listener, std::function<void()> onLost)
     : m_connection(std::move(connection))
+    , m_rulesProperty(atomNamed(m_connection.get(), "_XKB_RULES_NAMES"))
     , m_listener(std::move(listener))
     , m_onLost(std::move(onLost))
     , m_notifier(xcb_get_file_descriptor(m_connection.get()), QSocketNotifier::Read)
 {
     selectRawInput(m_connection.get(),
         XCB_INPUT_XI_EVENT_MASK_RAW_KEY_PRESS | XCB_INPUT_XI_EVENT_MASK_RAW_KEY_RELEASE);
+    const uint32_t events = XCB_EVENT_MASK_PROPERTY_CHANGE;
+    xcb_change_window_attributes(
+        m_connection.get(), rootWindow(m_connection.get()), XCB_CW_EVENT_MASK, &events);
+    readOptions();
     readModifierKeys();
     m_held = readHeldKeys();
     connect(&m_notifier, &QSocketNotifier::activated, this, [this] { readEvents(); });
@@ -98,6 +103,9 @@ void GlobalKeyboard::handleEvent(const xcb_generic_event_t& event)
 {
     const int type = event.response_type & 0x7f;
     if (type == XCB_MAPPING_NOTIFY) return readModifierKeys();
+    if (type == XCB_PROPERTY_NOTIFY
+        && reinterpret_cast<const xcb_property_notify_event_t&>(event).atom == m_rulesProperty)
+        return readOptions();
     if (type != XCB_GE_GENERIC) return;
     const auto& key = reinterpret_cast<const xcb_input_raw_key_press_event_t&>(event);
     if (key.detail < m_held.size())
@@ -136,6 +144,14 @@ GlobalKeyboard::KeySet GlobalKeyboard::readHeldKeys() const
     for (size_t keyCode = 0; reply && keyCode < held.size(); ++keyCode)
         held[keyCode] = reply->keys[keyCode / 8] >> (keyCode % 8) & 1;
     return held;
+}
+
+void GlobalKeyboard::readOptions()
+{
+    // Rules, model, layouts, variants, options
+    const QByteArray names =
+        windowProperty(m_connection.get(), rootWindow(m_connection.get()), m_rulesProperty);
+    options.set(QString::fromUtf8(names.split('\0').value(4)).split(','));
 }
 
 // By the server's map and not by what the keys mean: with Shift held, Alt means Meta.

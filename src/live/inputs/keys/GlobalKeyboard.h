@@ -1,6 +1,7 @@
 #pragma once
 
 #include "GeminiLiveHoldShortcut.h"
+#include "base/Published.h"
 #include "platform/linux/Xcb.h"
 
 #include <QSocketNotifier>
@@ -23,6 +24,9 @@ public:
     // may destroy this object.
     static std::unique_ptr<GlobalKeyboard> open(Listener listener, std::function<void()> onLost);
 
+    // XKB's, such as "grp:alt_shift_toggle". A desktop may set them after this program has started.
+    PublishedBy<GlobalKeyboard, QStringList> options;
+
 private:
     using KeySet = std::bitset<256>;
 
@@ -31,10 +35,12 @@ private:
     void handleEvent(const xcb_generic_event_t& event);
     void setHeld(int keyCode, bool isHeld);
     void readModifierKeys();
+    void readOptions();
     KeySet readHeldKeys() const;
     HeldModifiers heldModifiers() const;
 
     XcbConnection m_connection;
+    const xcb_atom_t m_rulesProperty;
     Listener m_listener;
     std::function<void()> m_onLost;
     // Keys without a modifier of ours, such as Caps Lock, are not reported.

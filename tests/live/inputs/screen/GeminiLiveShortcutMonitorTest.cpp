@@ -144,6 +144,32 @@ TEST_F(ShortcutMonitor, SeesTheKeysThatAnotherApplicationGrabs)
     EXPECT_FALSE(monitor.isGeminiLivePushToTalkPressed());
 }
 
+TEST_F(ShortcutMonitor, DefaultChordIsNotTheOneThatSwitchesLayouts)
+{
+    const auto setOptions = [](const char* options) {
+        ASSERT_EQ(QProcess::execute("setxkbmap", {"us,gr", "-option", "", "-option", options}), 0);
+    };
+    const std::vector<int> altShift = {LeftAlt, LeftShift, -LeftShift, -LeftAlt};
+    setOptions("grp:alt_shift_toggle");
+    monitor.start();
+    EXPECT_EQ(monitor.holdShortcut().displayText(), "Control + Super");
+    EXPECT_EQ(after(altShift), "");
+    EXPECT_EQ(after({LeftControl, LeftSuper, -LeftSuper, -LeftControl}), "talk quiet tap");
+
+    for (const auto& [options, expected] : {std::pair{"grp:caps_toggle", "talk quiet tap"},
+             {"compose:menu,grp:lalt_lshift_toggle", ""}}) {
+        setOptions(options);
+        EXPECT_EQ(after(altShift), expected) << options;
+    }
+
+    monitor.setHoldShortcut(GeminiLiveHoldShortcut::defaultShortcut());
+    EXPECT_EQ(after(altShift), "talk quiet tap") << "the user's own choice";
+    monitor.setHoldShortcut({});
+    EXPECT_EQ(after(altShift), "");
+    setOptions("");
+    EXPECT_EQ(after(altShift), "talk quiet tap") << "going back to the default was no choice";
+}
+
 TEST_F(ShortcutMonitor, FollowsTheLayoutAndKeepsAltGrApart)
 {
     monitor.start();
