@@ -152,7 +152,7 @@ Task<> StoredSession::save(SupabaseAuthSession session, std::stop_token stop)
     // First, for the program may end while the tokens are being saved. Without their expiry they
     // would never be refreshed.
     storeDetails(session);
-    co_await tokens().saveTokens(session.accessToken, session.refreshToken, stop);
+    co_await m_tokens.saveTokens(session.accessToken, session.refreshToken, stop);
     if (holds(session.refreshToken)) m_settings.remove(Key::areStoredSupabaseTokensVoid);
 }
 

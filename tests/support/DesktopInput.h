@@ -2,6 +2,7 @@
 
 #include "support/WaitUntil.h"
 
+#include <QCursor>
 #include <QGuiApplication>
 #include <QProcess>
 #include <QScreen>

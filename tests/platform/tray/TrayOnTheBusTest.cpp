@@ -26,6 +26,8 @@ public:
     }
     ~TrayOnTheBus() override
     {
+        QMetaObject::invokeMethod(
+            this, [this] { moveToThread(qApp->thread()); }, Qt::BlockingQueuedConnection);
         m_thread.quit();
         m_thread.wait();
     }
@@ -34,7 +36,8 @@ public:
     void tellIcon(const char* click)
     {
         m_bus.send(QDBusMessage::createMethodCall(
-            m_icon, "/StatusNotifierItem", "org.kde.StatusNotifierItem", click) << 0 << 0);
+                       m_icon, "/StatusNotifierItem", "org.kde.StatusNotifierItem", click)
+            << 0 << 0);
     }
 
 public Q_SLOTS:
