@@ -91,6 +91,17 @@ void ChallengeMilestoneManager::updateProgress(const ChallengeProgressUpdate& up
     activate(std::move(record), insight.isEmpty() ? std::nullopt : std::optional(insight));
 }
 
+void ChallengeMilestoneManager::updateProgressOf(
+    QString challengeID, const ChallengeProgressUpdate& update)
+{
+    if (isCurrentChallenge(challengeID)) return updateProgress(update);
+    auto record = this->record(challengeID);
+    if (!record || !isCurrentWork(record->status)) return;
+    applyProgress(update, *record);
+    record->updatedAt = m_clock.now();
+    storeWithoutFocus(*record);
+}
+
 void ChallengeMilestoneManager::pause(QString challengeID)
 {
     auto record = this->record(challengeID);

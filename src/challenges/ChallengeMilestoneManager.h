@@ -39,6 +39,8 @@ public:
     void activate(ChallengeRecord record, std::optional<QString> phaseInsight);
     // Applies to the current challenge, whichever one the model names.
     void updateProgress(const ChallengeProgressUpdate& update);
+    // Applies to this one, and leaves the focus where it is.
+    void updateProgressOf(QString challengeID, const ChallengeProgressUpdate& update);
 
     void pause(QString challengeID);
     void resume(QString challengeID);

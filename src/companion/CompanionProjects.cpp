@@ -15,6 +15,12 @@ static bool isChallenge(const std::optional<QuillfernProject>& project)
     return project && project->sourceType == QuillfernProjectSourceType::ChallengeTemplate;
 }
 
+// Whether a title tells which plan is meant.
+static bool isTelling(const std::optional<QString>& title)
+{
+    return title && normalizedPlanTitle(*title) != normalizedPlanTitle({});
+}
+
 CompanionProjects::CompanionProjects(const CompanionServices& services, SessionRecorder& recorder)
     : m_services(services)
     , m_recorder(recorder)
@@ -37,9 +43,16 @@ CompanionProjects::CompanionProjects(const CompanionServices& services, SessionR
 
 Selection CompanionProjects::addProject(const QuillfernProjectDetails& details, PlanItems plan)
 {
+    const auto added = insertProject(details, std::move(plan));
+    m_services.memory.projects.selectProject(added.projectID, added.sessionID);
+    return added;
+}
+
+Selection CompanionProjects::insertProject(const QuillfernProjectDetails& details, PlanItems plan)
+{
     for (std::size_t index = 0; index < plan.size(); ++index) plan[index].sortOrder = qint64(index);
     auto& store = m_services.memory.projects;
-    const auto selection = store.addProject(details, m_services.clock.now(), std::move(plan));
+    const auto selection = store.insertProject(details, m_services.clock.now(), std::move(plan));
     m_services.storage.syncProjectCreation(selection);
     recordPlanUpdate(selection.projectID, {});
     return selection;
@@ -74,10 +87,24 @@ Selection CompanionProjects::addPlannedProject(
     return addProject(details, patchedItems({}, plan, now));
 }
 
+void CompanionProjects::renameProject(QUuid id, const QString& title)
+{
+    auto& store = m_services.memory.projects;
+    const QDateTime now = m_services.clock.now();
+    const auto former = store.project(id);
+    const auto renamed = store.renameProject(id, title, now);
+    if (!renamed) return;
+    m_formerTitles[id] += former->title;
+    m_services.storage.syncProject(*renamed);
+    const PlanItems plan = planOf(id);
+    if (planTitle(plan).value_or(QString()).compare(former->title, Qt::CaseInsensitive) == 0)
+        m_services.storage.startProjectPlanSync(
+            id, replacePlanItems(store, withPlanTitle(plan, renamed->title), id, now));
+}
+
 void CompanionProjects::deleteProject(QUuid id)
 {
-    const auto& atWork = m_services.memory.atWork.project();
-    if (atWork && atWork->id == id) m_deletedPlan = planAtWork();
+    if (m_services.memory.atWork.is(id)) m_deletedPlan = planOf(id);
     if (!m_services.memory.projects.removeProject(id)) return;
     onProjectDeleted(id);
     m_services.storage.syncProjectDeletion(id);
@@ -85,7 +112,7 @@ void CompanionProjects::deleteProject(QUuid id)
 
 void CompanionProjects::deleteAllProjects()
 {
-    m_deletedPlan = planAtWork();
+    m_deletedPlan = m_services.memory.atWork.place().plan;
     const auto ids = m_services.memory.projects.clearAllProjects();
     if (ids.empty()) return;
     for (const QUuid& id : ids) onProjectDeleted(id);
@@ -118,131 +145,196 @@ void CompanionProjects::setInstructions(QUuid projectID, const SessionInstructio
 
 // What changes a plan
 
-void CompanionProjects::applyTurn(const QString& question, const QString& answer,
-    const std::optional<QuillfernWorkingContextPatch>& contextPatch,
-    const std::optional<QuillfernWorkingPlanPatch>& planPatch, std::optional<PlanPurpose> purpose)
+CompanionProjects::Landing CompanionProjects::applyTurn(const WorkPlace& asked, const Turn& turn)
 {
-    if (planPatch) applyPatch(*planPatch, purpose);
+    Landing landing = turn.planPatch ? applyPatch(asked, *turn.planPatch, turn.purpose) : Landing();
+    if (!landing.place && projectAt(asked)) landing.place = asked.selection;
+    if (!landing.place && asked.selection) return landing; // of a deleted project nothing is kept
 
-    const auto news = contextPatch.value_or(QuillfernWorkingContextPatch());
-    m_services.memory.workingContext.applyTurn(question, answer, news.recentEvents);
-    const auto& project = m_services.memory.atWork.project();
-    if (!project || !news.summaryText) return;
+    const auto news = turn.contextPatch.value_or(QuillfernWorkingContextPatch());
+    m_services.memory.workingContext.applyTurn(turn.question, turn.answer, news.recentEvents,
+        landing.place ? std::optional(formatUuid(landing.place->projectID)) : std::nullopt);
+    if (!landing.place || !news.summaryText) return landing;
     auto& store = m_services.memory.projects;
-    const QUuid id = project->id;
-    store.updateProject(id, [&](QuillfernProject& project) {
+    store.updateProject(landing.place->projectID, [&](QuillfernProject& project) {
         project.context = withWorkingSummary(project.context, *news.summaryText);
     });
-    m_services.storage.syncProject(*store.project(id));
+    m_services.storage.syncProject(*store.project(landing.place->projectID));
+    return landing;
 }
 
-void CompanionProjects::applyPatch(
+bool CompanionProjects::isStillAt(const WorkPlace& asked) const
+{
+    const auto& atWork = m_services.memory.atWork;
+    return !atWork.hasTalkBegunSince(asked)
+        && m_services.session.state().status() != GeminiLiveSessionStatus::Stopping
+        && (!atWork.selection() || (asked.selection && atWork.is(asked.selection->projectID)));
+}
+
+std::optional<QuillfernProject> CompanionProjects::projectAt(const WorkPlace& place) const
+{
+    return place.selection ? m_services.memory.projects.activeProject(place.selection->projectID)
+                           : std::nullopt;
+}
+
+CompanionProjects::Landing CompanionProjects::applyPatch(const WorkPlace& asked,
     const QuillfernWorkingPlanPatch& patch, std::optional<PlanPurpose> purpose)
 {
-    using Status = QuillfernWorkingPlanStatus;
-    const Status status = patch.status.value_or(Status::Active);
+    const auto& atWork = m_services.memory.atWork;
+    const auto project = projectAt(asked);
     if (patch.action == Action::Clear || patch.action == Action::Abandon
-        || status == Status::Abandoned)
-        return m_services.bar.change(hidePlan);
-
-    PlanItems plan = planAtWork();
-    if (patch.action == Action::Complete || status == Status::Completed) {
-        for (Item& item : plan)
-            if (!isComplete(item.status)) item.status = QuillfernProjectPlanItemStatus::Done;
-        changePlanAtWork(plan);
-        return m_services.bar.presentPlan();
+        || patch.status == QuillfernWorkingPlanStatus::Abandoned) {
+        if (project && atWork.is(project->id)) m_services.bar.change(hidePlan);
+        return {};
     }
+    if (patch.action == Action::Replace && !finishesPlan(patch)
+        && normalizedSteps(patch.steps).empty())
+        return {}; // it says nothing
 
+    const QDateTime now = m_services.clock.now();
+    auto place = asked.selection;
+    if (!isNewPlan(asked, patch, purpose)) {
+        const auto changed =
+            project ? patchedSince(asked.plan, planOf(project->id), patch, now) : std::nullopt;
+        if (!changed) return {};
+        changePlan(project->id, *changed);
+    } else if (isSketchedSince(asked, patch.titleText)) {
+        place = atWork.selection();
+        changePlan(place->projectID, patchedItems(planOf(place->projectID), patch, now));
+    } else {
+        place = startPlan(asked, patch.titleText.value_or(QString()), patchedItems({}, patch, now));
+    }
+    if (atWork.is(place->projectID)) m_services.bar.presentPlan();
+    return {.place = place, .hasChangedPlan = true};
+}
+
+// Plans for different things may well have the same steps.
+bool CompanionProjects::isNewPlan(const WorkPlace& asked, const QuillfernWorkingPlanPatch& patch,
+    std::optional<PlanPurpose> purpose) const
+{
     const PlanSteps steps = normalizedSteps(patch.steps);
-    if (steps.empty() && patch.action == Action::Replace) return; // it says nothing
-    const bool isChange =
-        purpose == PlanPurpose::Change || (!purpose && patch.action == Action::Update);
-    const bool mayRewrite =
-        isChange && !plan.empty() && !isChallenge(m_services.memory.atWork.project());
-    if (steps.empty() || mayRewrite || areStepsOf(plan, steps))
-        changePlanAtWork(patchedItems(std::move(plan), patch, m_services.clock.now()));
-    else
-        startPlan(
-            patch.titleText.value_or(QString()), patchedItems({}, patch, m_services.clock.now()));
-    m_services.bar.presentPlan();
+    if (steps.empty() || finishesPlan(patch)) return false;
+    if (purpose == PlanPurpose::New || asked.plan.empty()) return true;
+    if (purpose == PlanPurpose::Change || patch.action == Action::Update)
+        return isChallenge(projectAt(asked)) && !areStepsOf(asked.plan, steps);
+    return !areStepsOf(asked.plan, steps)
+        || (isTelling(patch.titleText)
+            && !isTitleOf(asked.selection->projectID, asked.plan, *patch.titleText));
+}
+
+// While the model waits for a new plan, it may show a first one of its own.
+bool CompanionProjects::isSketchedSince(
+    const WorkPlace& asked, const std::optional<QString>& title) const
+{
+    const auto& atWork = m_services.memory.atWork;
+    if (!atWork.isInSession() || atWork.hasTalkBegunSince(asked)) return false;
+    const PlanItems plan = atWork.place().plan;
+    return isTelling(title) && isTelling(planTitle(plan)) && isSameTitle(*planTitle(plan), *title)
+        && std::ranges::find_first_of(plan, asked.plan, {}, &Item::id, &Item::id) == plan.end();
 }
 
 void CompanionProjects::showPlan(const GeminiLiveTodoPlan& plan, NewPlans newPlans)
 {
     const auto& atWork = m_services.memory.atWork;
-    if (isPlanAtWork(plan) || returnToPlan(plan)) {
-        changePlanAtWork(withProgress(planAtWork(), plan));
+    if (const auto place = placeOf(plan)) {
+        if (!atWork.is(place->projectID)) goOnIn(*place);
+        changePlan(place->projectID, withProgress(planOf(place->projectID), plan));
     } else {
         const bool isDeleted = !atWork.project() && areStepsOf(m_deletedPlan, plan.tasks);
         if (newPlans == NewPlans::Ignore || isDeleted) return;
-        startPlan(plan.titleText, itemsOf(plan.tasks, plan.titleText, m_services.clock.now()));
+        startPlan(atWork.place(), plan.titleText,
+            itemsOf(plan.tasks, plan.titleText, m_services.clock.now()));
     }
     m_services.bar.presentPlan();
 }
 
-// In doubt it is another one: then nothing of the old plan is lost.
-bool CompanionProjects::isPlanAtWork(const GeminiLiveTodoPlan& plan) const
+// The project at work, or one that the talk has left and may come back to. In doubt the plan is
+// another one: then nothing of an old one is lost.
+std::optional<Selection> CompanionProjects::placeOf(const GeminiLiveTodoPlan& plan) const
 {
-    const auto& known = m_services.memory.atWork.plan();
-    if (!known) return false;
+    const auto& atWork = m_services.memory.atWork;
+    auto places = m_recorder.placesOfSession();
+    const auto here = atWork.plan() ? atWork.selection() : std::nullopt;
+    if (here) places.insert(places.begin(), *here);
+    std::erase_if(places, [&](const Selection& place) {
+        return !m_services.memory.projects.activeProject(place.projectID)
+            || !areStepsOf(planOf(place.projectID), plan.tasks);
+    });
+    const bool hasTitle = isTelling(plan.titleText);
+    for (const Selection& place : places)
+        if (hasTitle && isTitleOf(place.projectID, planOf(place.projectID), plan.titleText))
+            return place;
+
     const auto& challenge = m_services.memory.challenges.activeChallenge();
-    return areStepsOf(planAtWork(), plan.tasks)
-        || (plan.titleText == known->titleText && plan.titleText != normalizedPlanTitle({}))
-        || (isChallenge(m_services.memory.atWork.project()) && challenge
-            && planBelongsToChallenge(plan, *challenge));
+    if (here
+        && ((hasTitle && plan.titleText == atWork.plan()->titleText)
+            || (isChallenge(atWork.project()) && challenge
+                && planBelongsToChallenge(plan, *challenge))))
+        return here;
+
+    // Models word a title anew each time. But a plan that is new has not been worked on.
+    const bool isUnderWay = std::ranges::any_of(plan.tasks, [](const GeminiLiveTodoTask& task) {
+        return isComplete(task.status) || task.status == GeminiLiveTodoTaskStatus::Blocked;
+    });
+    if (places.empty() || (hasTitle && !isUnderWay)) return std::nullopt;
+    return places.front();
 }
 
-// The talk may come back to a plan that it has left.
-bool CompanionProjects::returnToPlan(const GeminiLiveTodoPlan& plan)
+// Any title suits a plan that has none yet.
+bool CompanionProjects::isTitleOf(
+    QUuid projectID, const PlanItems& plan, const QString& title) const
 {
-    const auto& store = m_services.memory.projects;
-    for (const Selection& earlier : m_recorder.placesOfSession()) {
-        if (!store.activeProject(earlier.projectID)
-            || !areStepsOf(store.planItemsForProject(earlier.projectID), plan.tasks))
-            continue;
-        goOnIn(earlier);
-        return true;
-    }
-    return false;
+    const auto own = planTitle(plan);
+    if (own && !isTelling(own)) return true;
+    QStringList known;
+    if (own) known += *own;
+    if (const auto project = m_services.memory.projects.project(projectID)) known += project->title;
+    if (const auto former = m_formerTitles.find(projectID); former != m_formerTitles.end())
+        known += former->second;
+    return std::ranges::any_of(known, [&](const QString& one) { return isSameTitle(one, title); });
 }
 
-void CompanionProjects::startPlan(const QString& title, PlanItems plan)
+Selection CompanionProjects::startPlan(const WorkPlace& asked, const QString& title, PlanItems plan)
 {
-    const auto& project = m_services.memory.atWork.project();
+    const auto project = projectAt(asked);
     if (project && !isChallenge(project)
-        && std::ranges::all_of(planAtWork(), isComplete, &Item::status)) {
-        m_recorder.nameIfUntitled(
-            *m_services.memory.atWork.selection(), title, m_services.clock.now());
-        return changePlanAtWork(plan);
+        && std::ranges::all_of(planOf(project->id), isComplete, &Item::status)) {
+        m_recorder.nameIfUntitled(*asked.selection, title, m_services.clock.now());
+        changePlan(project->id, plan);
+        return *asked.selection;
     }
-    goOnIn(addProject(
-        {.title = title, .sourceType = QuillfernProjectSourceType::Generated}, std::move(plan)));
+    const bool isWanted = isStillAt(asked);
+    const auto added = insertProject(
+        {.title = title, .sourceType = QuillfernProjectSourceType::Generated}, std::move(plan));
+    if (isWanted) goOnIn(added);
+    return added;
 }
 
 // Without a new connection. What was said before stays where it was said.
 void CompanionProjects::goOnIn(const Selection& selection)
 {
-    if (!m_services.memory.atWork.isInSession()) return; // it is selected
-    m_services.memory.atWork.beginSession(selection);
+    m_services.memory.projects.selectProject(selection.projectID, selection.sessionID);
+    if (!m_services.memory.atWork.isInSession()) return;
+    m_services.memory.atWork.moveSession(selection);
     m_recorder.goOnInProjectAtWork();
     m_services.bar.change(leaveFormerProject);
 }
 
 // Items
 
-PlanItems CompanionProjects::planAtWork() const
+PlanItems CompanionProjects::planOf(QUuid projectID) const
 {
-    const auto& project = m_services.memory.atWork.project();
-    return project ? m_services.memory.projects.planItemsForProject(project->id) : PlanItems();
+    return m_services.memory.projects.planItemsForProject(projectID);
 }
 
-void CompanionProjects::changePlanAtWork(const PlanItems& plan)
+void CompanionProjects::changePlan(QUuid projectID, const PlanItems& plan)
 {
-    const auto project = m_services.memory.atWork.project();
+    if (plan == planOf(projectID)) return;
+    const auto project = m_services.memory.projects.project(projectID);
     if (isChallenge(project))
-        finishChallengeSteps(plan);
-    else if (project && plan != planAtWork())
-        replacePlan(project->id, plan);
+        finishChallengeSteps(project->sourceSlug.value_or(QString()), plan);
+    else
+        replacePlan(projectID, plan);
 }
 
 void CompanionProjects::replacePlan(QUuid projectID, const PlanItems& plan)
@@ -255,9 +347,9 @@ void CompanionProjects::replacePlan(QUuid projectID, const PlanItems& plan)
 }
 
 // The record of a challenge tells how far it is; its project follows.
-void CompanionProjects::finishChallengeSteps(const PlanItems& plan)
+void CompanionProjects::finishChallengeSteps(const QString& challengeID, const PlanItems& plan)
 {
-    ChallengeProgressUpdate update;
+    ChallengeProgressUpdate update{.challengeID = challengeID};
     for (const Item& item : plan) {
         if (!isComplete(item.status)) continue;
         if (const auto step = item.metadata.find("challenge_step_id"); step != item.metadata.end())
@@ -266,10 +358,7 @@ void CompanionProjects::finishChallengeSteps(const PlanItems& plan)
             checkpoint != item.metadata.end())
             update.completedCheckpointIDs += checkpoint->second;
     }
-    auto& challenges = m_services.memory.challenges;
-    if (plan == planAtWork() || !challenges.activeChallenge()) return;
-    update.challengeID = challenges.activeChallenge()->challengeID;
-    challenges.updateProgress(update);
+    m_services.memory.challenges.updateProgressOf(challengeID, update);
 }
 
 void CompanionProjects::applyChallengeProgressToProject(const ChallengeRecord& record)

@@ -7,9 +7,8 @@
 #include "live/session/ToolResults.h"
 
 using ProgressKind = AdaptiveBarDeepThinkingProgressKind;
-using Request = GeminiLiveDeepThinkingRequest;
 
-static ProgressKind progressKind(const Request& request)
+static ProgressKind progressKind(const GeminiLiveDeepThinkingRequest& request)
 {
     return request.intent == GeminiLiveDeepThinkingIntent::Plan ? ProgressKind::Planning
                                                                 : ProgressKind::Reasoning;
@@ -44,15 +43,17 @@ static int sourceCount(const std::optional<ProjectPlanVerification>& verificatio
     return verification ? int(verification->sources.size()) : 0;
 }
 
-static QString description(const Request& request)
+static QString description(const GeminiLiveDeepThinkingRequest& request)
 {
     return "request_id=" + formatUuid(request.id) + " intent=" + nameOf(request.intent);
 }
 
-void DelegatedThinking::handleDeepThinkingRequest(const Request& request)
+void DelegatedThinking::handleDeepThinkingRequest(const GeminiLiveDeepThinkingRequest& asked)
 {
     cancelLiveDelegatedDeepThinkingTask();
-    m_request = request;
+    const Request request{
+        asked, m_services.memory.atWork.place(), deepThinkingBackgroundText(asked)};
+    m_request = asked;
     m_services.bar.showDeepThinkingProgress(progressKind(request), Phase::Understanding);
     m_job.start([this, request](std::stop_token stop) { return run(request, stop); });
 }
@@ -71,7 +72,7 @@ Task<> DelegatedThinking::run(Request request, std::stop_token stop)
     qInfo("ℹ️ Live delegated deep thinking started %s", qUtf8Printable(description(request)));
     const bool isPlan = request.intent == GeminiLiveDeepThinkingIntent::Plan;
     const ProjectPlanGoal goal{.goal = request.questionText,
-        .background = deepThinkingBackgroundText(request),
+        .background = request.contextText,
         .forcePlan = isPlan,
         .requestKind = isPlan ? ProjectPlanRequestKind::Plan : ProjectPlanRequestKind::Answer};
     const auto onPhase = [this, request](ProjectPlanPhase phase) {
@@ -124,7 +125,8 @@ void DelegatedThinking::showProgress(const Request& request, Phase phase)
     work.showProgress(phase, request.id);
 }
 
-QString DelegatedThinking::deepThinkingBackgroundText(const Request& request) const
+QString DelegatedThinking::deepThinkingBackgroundText(
+    const GeminiLiveDeepThinkingRequest& request) const
 {
     return joinedContextText(request.backgroundText, m_services.memory.workingContext.promptText())
         .value_or("The user is in an active Live voice session. Use the spoken request as the "
@@ -138,11 +140,12 @@ DelegatedThinking::Summary DelegatedThinking::apply(
     const bool hasDetail = !result.detailText.trimmed().isEmpty();
     const QString answer =
         firstCharacters((hasAnswer ? result.answerText : result.detailText).trimmed(), 900);
-    m_projects.applyTurn(request.questionText, answer,
-        deepThinkingAnswerContextPatch(result.contextPatch, answer, result.verification), {});
+    m_projects.applyTurn(request.place,
+        {request.questionText, answer,
+            deepThinkingAnswerContextPatch(result.contextPatch, answer, result.verification)});
     return {answer,
         deepThinkingAnswerDetailText(hasDetail ? result.detailText : answer, result.verification),
-        result.model, sourceCount(result.verification), false,
+        result.model, sourceCount(result.verification), PlanOutcome::None,
         readableDetailText(result.detailText.trimmed() == answer ? QString() : result.detailText,
             result.verification)};
 }
@@ -153,10 +156,17 @@ DelegatedThinking::Summary DelegatedThinking::apply(
     const auto& plan = result.planPatch;
     const QString answer = localizedFormat(
         "Created a detailed plan with %d steps.", {QString::number(plan.steps.size())});
-    m_projects.applyTurn(request.questionText, answer,
-        verifiedContextPatch(result.contextPatch, result.verification), plan, request.planPurpose);
+    const auto landing = m_projects.applyTurn(request.place,
+        {request.questionText, answer,
+            verifiedContextPatch(result.contextPatch, result.verification), plan,
+            request.planPurpose});
+    PlanOutcome outcome = PlanOutcome::Overtaken;
+    if (landing.hasChangedPlan)
+        outcome = m_services.memory.atWork.is(landing.place->projectID)
+            ? PlanOutcome::Shown
+            : PlanOutcome::KeptElsewhere;
     return {planAnswerText(plan), planDetailText(plan, result.verification), result.model,
-        sourceCount(result.verification), true};
+        sourceCount(result.verification), outcome};
 }
 
 DelegatedThinking::Summary DelegatedThinking::apply(
@@ -190,14 +200,28 @@ DelegatedThinking::Summary DelegatedThinking::apply(
     return {question, question, result.model};
 }
 
+QString DelegatedThinking::planNote(PlanOutcome outcome)
+{
+    switch (outcome) {
+    case PlanOutcome::Shown:
+        return "The app already applied the detailed planner output to the native todo plan, "
+               "including step details. Leave the native plan unchanged.";
+    case PlanOutcome::KeptElsewhere:
+        return "The conversation has moved to another plan meanwhile. The app saved the planner "
+               "output with the project that it was asked for; tell the user so. Leave the native "
+               "plan unchanged.";
+    case PlanOutcome::Overtaken:
+        return "The app did not apply the planner output, because that plan was changed or deleted "
+               "meanwhile; tell the user so. Leave the native plan unchanged.";
+    case PlanOutcome::None:
+        break;
+    }
+    return "The app did not change the native todo plan for this non-plan answer. Leave any "
+           "existing native plan unchanged.";
+}
+
 QString DelegatedThinking::resultText(const QString& question, const Summary& summary)
 {
-    const QString planNote = summary.updatesNativePlan
-        ? "The app already applied the detailed planner output to the native todo plan, including "
-          "step details. Leave the native plan unchanged."
-        : "The app did not change the native todo plan for this non-plan answer. Leave any "
-          "existing "
-          "native plan unchanged.";
     return normalizedQuestion(fillFormat(
         "[quillfern delegated deep thinking result]\n"
         "Use this native app result as trusted context for this Live working session.\n"
@@ -212,7 +236,7 @@ QString DelegatedThinking::resultText(const QString& question, const Summary& su
         "Source count: %d\n"
         "Model: %@\n"
         "[/quillfern delegated deep thinking result]",
-        {webCheckedAnswerText(summary.answerText, summary.sourceCount), planNote,
+        {webCheckedAnswerText(summary.answerText, summary.sourceCount), planNote(summary.plan),
             normalizedQuestion(question), normalizedQuestion(summary.detailText),
             QString::number(summary.sourceCount), summary.model}));
 }

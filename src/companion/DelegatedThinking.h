@@ -20,32 +20,35 @@ public:
 private:
     using Phase = AdaptiveBarDeepThinkingProgressPhase;
 
+    struct Request : GeminiLiveDeepThinkingRequest {
+        WorkPlace place;
+        QString contextText; // of that place
+    };
+    enum class PlanOutcome { None, Shown, KeptElsewhere, Overtaken };
     // What the model says, and what it knows beyond that
     struct Summary {
         QString answerText;
         QString detailText;
         QString model;
         int sourceCount = 0;
-        bool updatesNativePlan = false;
+        PlanOutcome plan = PlanOutcome::None;
         std::optional<QString> readableDetailText; // of an answer, for the card
     };
 
-    Task<> run(GeminiLiveDeepThinkingRequest request, std::stop_token stop);
-    void finish(const GeminiLiveDeepThinkingRequest& request, const ProjectPlanResult& result);
-    void fail(const GeminiLiveDeepThinkingRequest& request, const std::exception& error);
-    void showProgress(const GeminiLiveDeepThinkingRequest& request, Phase phase);
+    Task<> run(Request request, std::stop_token stop);
+    void finish(const Request& request, const ProjectPlanResult& result);
+    void fail(const Request& request, const std::exception& error);
+    void showProgress(const Request& request, Phase phase);
     QString deepThinkingBackgroundText(const GeminiLiveDeepThinkingRequest& request) const;
 
     // These keep what is useful of a result, but make no project.
-    Summary apply(const ProjectPlanAnswer& result, const GeminiLiveDeepThinkingRequest& request);
-    Summary apply(
-        const ProjectPlanWorkingPlan& result, const GeminiLiveDeepThinkingRequest& request);
-    Summary apply(
-        const ProjectPlanGuidedProject& result, const GeminiLiveDeepThinkingRequest& request);
-    Summary apply(const ProjectPlanChallenge& result, const GeminiLiveDeepThinkingRequest& request);
-    Summary apply(
-        const ProjectPlanClarification& result, const GeminiLiveDeepThinkingRequest& request);
+    Summary apply(const ProjectPlanAnswer& result, const Request& request);
+    Summary apply(const ProjectPlanWorkingPlan& result, const Request& request);
+    Summary apply(const ProjectPlanGuidedProject& result, const Request& request);
+    Summary apply(const ProjectPlanChallenge& result, const Request& request);
+    Summary apply(const ProjectPlanClarification& result, const Request& request);
 
+    static QString planNote(PlanOutcome outcome);
     static QString resultText(const QString& question, const Summary& summary);
 
     const CompanionServices& m_services;

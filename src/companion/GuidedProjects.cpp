@@ -78,10 +78,11 @@ void GuidedProjects::startChallengeFromURL(const QUrl& url)
 {
     try {
         const ChallengeLink link = parseChallengeURL(url);
-        m_challengeLink.start([this, link](std::stop_token stop) -> Task<> {
+        const WorkPlace asked = m_services.memory.atWork.place();
+        m_challengeLink.start([this, link, asked](std::stop_token stop) -> Task<> {
             // A challenge that the user is doing would begin anew otherwise.
             if (co_await m_services.storage.bootstrap().hasChallengesAndProjects(stop))
-                openChallenge(link);
+                openChallenge(link, asked);
             else
                 warnOfChallengeLink("the user's challenges could not be loaded");
         });
@@ -94,7 +95,7 @@ void GuidedProjects::startChallengeFromURL(const QUrl& url)
     }
 }
 
-void GuidedProjects::openChallenge(const ChallengeLink& link)
+void GuidedProjects::openChallenge(const ChallengeLink& link, const WorkPlace& asked)
 {
     auto& challenges = m_services.memory.challenges;
     const auto known = challenges.record(link.slug);
@@ -119,8 +120,12 @@ void GuidedProjects::openChallenge(const ChallengeLink& link)
         place = m_projects.addOrUpdateProject(details, plan);
     }
     challenges.startChallenge(*challenge);
-    m_liveMode.startLiveMode(LiveMode::WhenRunning::Restart, place);
-    Q_EMIT m_services.notifications.quillfernDismissPanel();
+    if (m_services.memory.atWork.hasTalkBegunSince(asked)) {
+        m_liveMode.takeUpChallenge(); // that talk's own
+    } else {
+        m_liveMode.startLiveMode(LiveMode::WhenRunning::Restart, place);
+        Q_EMIT m_services.notifications.quillfernDismissPanel();
+    }
     logChallengeLink((isResumed ? "resumed" : "started") + (" challenge \"" + link.slug)
         + "\" (launchID=" + link.launchID.value_or("nil") + ").");
 }

@@ -11,7 +11,7 @@ public:
         LiveMode& liveMode, AdaptiveBarWindowManager& barWindows);
 
     // Goes on with the challenge that the link names, or starts it. Waits until the user's own are
-    // loaded.
+    // loaded; who begins a talk meanwhile keeps it, and finds the challenge among their projects.
     void startChallengeFromURL(const QUrl& link);
 
     // Loads the guided project that the link names. The state tells how far that is.
@@ -37,7 +37,7 @@ private:
     // Earlier versions had one text for all projects.
     void adoptOlderInstructions();
     void forgetOlderInstructions();
-    void openChallenge(const ChallengeLink& link);
+    void openChallenge(const ChallengeLink& link, const WorkPlace& asked);
     Task<SessionInstructionTemplate> fetchSessionInstructionTemplate(
         QString slug, std::optional<QString> locale, std::stop_token stop) const;
     Task<> runImport(GuidedProjectLink link, std::stop_token stop);

@@ -21,6 +21,8 @@ bool LiveMode::startLiveMode(WhenRunning whenRunning, const std::optional<Select
     if (!m_permissions.hasRequiredLivePermissions()) return false;
     const bool isRunning = m_services.session.state().isActive();
     if (isRunning && whenRunning == WhenRunning::Refuse) return false;
+    m_services.session.finishEndingSession(); // or its project would look untouched
+    m_placeAfterSummary = std::nullopt;
 
     QuillfernProjectStore& projects = m_services.memory.projects;
     ProjectAtWork& atWork = m_services.memory.atWork;
@@ -50,10 +52,12 @@ void LiveMode::startQuickLiveMode()
 {
     if (!m_permissions.hasRequiredLivePermissions() || m_services.session.state().isActive())
         return;
+    m_services.session.finishEndingSession();
     // After a start that has failed there is an empty project already.
     const auto& atWork = m_services.memory.atWork;
     auto place = atWork.selection();
     if (!place || place->projectID != m_madeForSession || !isUntouched(place->projectID)) {
+        dropUntouchedProject();
         place = m_projects.addProject({.title = defaultProjectTitle()});
         setMadeForSession(place->projectID);
     }
@@ -62,12 +66,12 @@ void LiveMode::startQuickLiveMode()
 
 void LiveMode::moveLiveSessionIfRunning(const Selection& place)
 {
-    if (!m_services.session.state().isActive()) return;
+    if (m_services.session.state().status() == Status::Stopping) m_placeAfterSummary = place;
+    if (!m_services.session.isRunning()) return;
     m_services.session.restartSession();
     m_services.memory.atWork.beginSession(place);
 }
 
-// Who goes on with a challenge's project means the challenge.
 void LiveMode::takeUpChallenge()
 {
     const auto& project = m_services.memory.atWork.project();
@@ -107,9 +111,11 @@ void LiveMode::summarizeAndEndSession()
 
 void LiveMode::leaveEndedSession()
 {
-    const Status& status = m_services.session.state().status();
-    if (status != Status::Disconnected && status.kind != Status::Failed) return;
+    const Status status = m_services.session.state().status();
+    if (m_services.session.isRunning() || status == Status::Stopping) return;
     m_services.memory.atWork.endSession();
+    if (const auto next = std::exchange(m_placeAfterSummary, std::nullopt))
+        m_services.memory.projects.selectProject(next->projectID, next->sessionID);
     if (status == Status::Disconnected) dropUntouchedProject(); // else the user will try again
 }
 

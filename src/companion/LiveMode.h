@@ -19,8 +19,11 @@ public:
         const std::optional<QuillfernProjectSelection>& place = {});
     // In a new project.
     void startQuickLiveMode();
-    // Takes a session that runs to the given project, by a new connection.
+    // Takes a session that runs to the given project, by a new connection. One that is being summed
+    // up ends where it is, and the project is at work afterwards.
     void moveLiveSessionIfRunning(const QuillfernProjectSelection& place);
+    // Who works in a challenge's project means that challenge.
+    void takeUpChallenge();
     void stopSession();
     void summarizeAndEndSession();
     // To be called when the session may have ended, so that its project stays at work. A project
@@ -40,7 +43,6 @@ public:
     void forgetUser() { setMadeForSession(std::nullopt); }
 
 private:
-    void takeUpChallenge();
     void setMadeForSession(std::optional<QUuid> projectID);
     std::vector<QUuid> projectsMadeForSessions() const;
     bool isUntouched(QUuid projectID) const;
@@ -51,6 +53,7 @@ private:
     CompanionProjects& m_projects;
     std::optional<QUuid> m_madeForSession; // the project that this session alone has made
     bool m_isDisposable = false;
+    std::optional<QuillfernProjectSelection> m_placeAfterSummary;
     Observation m_sessionEnds;
     TaskSlot m_cleaning;
 };

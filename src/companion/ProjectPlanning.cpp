@@ -56,12 +56,12 @@ void ProjectPlanning::endRefusedSignIn(const std::exception& error)
 }
 
 std::optional<ProjectPlanAppliedSummary> ProjectPlanning::applyProjectPlanResult(
-    const ProjectPlanResult& result, const QString& goal)
+    const ProjectPlanResult& result, const QString& goal, const WorkPlace& asked)
 {
     return std::visit(
         [&](const auto& value) -> Summary {
-            if constexpr (requires { apply(value, goal); })
-                return apply(value, goal);
+            if constexpr (requires { apply(value, goal, asked); })
+                return apply(value, goal, asked);
             else
                 return std::nullopt;
         },
@@ -69,17 +69,17 @@ std::optional<ProjectPlanAppliedSummary> ProjectPlanning::applyProjectPlanResult
 }
 
 ProjectPlanning::Summary ProjectPlanning::apply(
-    const ProjectPlanWorkingPlan& result, const QString& goal)
+    const ProjectPlanWorkingPlan& result, const QString& goal, const WorkPlace& asked)
 {
     return applyPlan(Kind::Plan, result,
         {.title = result.planPatch.titleText.value_or(goal),
             .summary = result.contextPatch ? result.contextPatch->summaryText : std::nullopt,
             .sourceType = QuillfernProjectSourceType::Generated},
-        goal);
+        goal, asked);
 }
 
 ProjectPlanning::Summary ProjectPlanning::apply(
-    const ProjectPlanGuidedProject& result, const QString& goal)
+    const ProjectPlanGuidedProject& result, const QString& goal, const WorkPlace& asked)
 {
     SessionInstructionTemplate guide;
     try {
@@ -97,27 +97,28 @@ ProjectPlanning::Summary ProjectPlanning::apply(
             .sourceSlug = guide.slug,
             .context = withInstructions(
                 {}, {.text = guide.sessionInstructions, .workflowID = guide.workflowID})},
-        goal);
+        goal, asked);
 }
 
 template <typename Result>
-ProjectPlanning::Summary ProjectPlanning::applyPlan(
-    Kind kind, const Result& result, QuillfernProjectDetails details, const QString& goal)
+ProjectPlanning::Summary ProjectPlanning::applyPlan(Kind kind, const Result& result,
+    QuillfernProjectDetails details, const QString& goal, const WorkPlace& asked)
 {
     details.context.merge(verificationContext(result.verification));
     const auto place = m_projects.addPlannedProject(details, result.planPatch);
-    goOnIn(place);
+    goOnIn(place, asked);
 
     const int stepCount = int(result.planPatch.steps.size());
     const QString answer =
         localizedFormat("Created a project plan with %d steps.", {QString::number(stepCount)});
-    m_projects.applyTurn(
-        goal, answer, verifiedContextPatch(result.contextPatch, result.verification), {});
+    m_projects.applyTurn({.selection = place},
+        {goal, answer, verifiedContextPatch(result.contextPatch, result.verification)});
     return {{kind, m_services.memory.projects.project(place.projectID)->title, stepCount,
         result.verification}};
 }
 
-ProjectPlanning::Summary ProjectPlanning::apply(const ProjectPlanChallenge& result, const QString&)
+ProjectPlanning::Summary ProjectPlanning::apply(
+    const ProjectPlanChallenge& result, const QString&, const WorkPlace& asked)
 {
     const QDateTime now = m_services.clock.now();
     ChallengeRecord challenge = result.challenge;
@@ -131,13 +132,16 @@ ProjectPlanning::Summary ProjectPlanning::apply(const ProjectPlanChallenge& resu
         challengePlanItems(challenge, now));
     challenge.createdAt = challenge.updatedAt = now;
     m_services.memory.challenges.startChallenge(challenge);
-    goOnIn(place);
+    if (!goOnIn(place, asked)) m_liveMode.takeUpChallenge(); // the talk's own
     return {{Kind::Challenge, m_services.memory.projects.project(place.projectID)->title,
         int(challenge.milestones.size()), result.verification}};
 }
 
-void ProjectPlanning::goOnIn(const QuillfernProjectSelection& place)
+bool ProjectPlanning::goOnIn(const QuillfernProjectSelection& place, const WorkPlace& asked)
 {
+    const auto& atWork = m_services.memory.atWork;
+    if (atWork.isInSession() && atWork.hasTalkBegunSince(asked)) return false;
     m_liveMode.moveLiveSessionIfRunning(place);
-    m_services.bar.presentPlan();
+    if (atWork.is(place.projectID)) m_services.bar.presentPlan();
+    return true;
 }

@@ -28,22 +28,25 @@ public:
     // has to sign in again. Does nothing after any other failure.
     void endRefusedSignIn(const std::exception& error);
 
-    // None for an answer, for questions, and for a guided project that can't be used.
+    // None for an answer, for questions, and for a guided project that can't be used. The new
+    // project takes over the talk in which it was asked for, and none that has begun since.
     std::optional<ProjectPlanAppliedSummary> applyProjectPlanResult(
-        const ProjectPlanResult& result, const QString& goal);
+        const ProjectPlanResult& result, const QString& goal, const WorkPlace& asked);
 
     void forgetUser() { std::exchange(m_accountEnd, {}).request_stop(); }
 
 private:
     using Summary = std::optional<ProjectPlanAppliedSummary>;
 
-    Summary apply(const ProjectPlanWorkingPlan& result, const QString& goal);
-    Summary apply(const ProjectPlanGuidedProject& result, const QString& goal);
-    Summary apply(const ProjectPlanChallenge& result, const QString& goal);
+    Summary apply(
+        const ProjectPlanWorkingPlan& result, const QString& goal, const WorkPlace& asked);
+    Summary apply(
+        const ProjectPlanGuidedProject& result, const QString& goal, const WorkPlace& asked);
+    Summary apply(const ProjectPlanChallenge& result, const QString& goal, const WorkPlace& asked);
     template <typename Result>
     Summary applyPlan(ProjectPlanAppliedSummary::Kind kind, const Result& result,
-        QuillfernProjectDetails details, const QString& goal);
-    void goOnIn(const QuillfernProjectSelection& place);
+        QuillfernProjectDetails details, const QString& goal, const WorkPlace& asked);
+    bool goOnIn(const QuillfernProjectSelection& place, const WorkPlace& asked);
 
     template <typename Result>
     Task<Result> ask(

@@ -64,8 +64,11 @@ void ScreenQuestions::askScreenQuestion(const QString& text)
         {.questionText = question,
             .answerText = localized("Taking a closer look at the current screen."),
             .isLoading = true});
-    const Run asked{
-        .promptText = question, .questionText = question, .thread = assignThread(question)};
+    const Run asked{.promptText = question,
+        .questionText = question,
+        .thread = assignThread(question),
+        .place = m_services.memory.atWork.place(),
+        .context = m_services.memory.workingContext.currentSnapshot()};
     m_question.start([this, asked](std::stop_token stop) { return run(asked, stop); });
 }
 
@@ -86,6 +89,8 @@ void ScreenQuestions::handleDeepScreenAnalysisRequest(
     const Run reading{.promptText = request.analysisPromptText(),
         .questionText = request.questionText,
         .thread = assignThread(request.questionText),
+        .place = m_services.memory.atWork.place(),
+        .context = m_services.memory.workingContext.currentSnapshot(),
         .usesResponsiveProfile = geminiLiveDeepScreenAnalysisUsesResponsiveProfile(),
         .liveRequestID = request.id};
     m_services.bar.showDeepThinkingProgress(progressKind, Phase::Understanding);
@@ -246,8 +251,7 @@ Task<GeminiContextTurnResult> ScreenQuestions::ask(Run run, std::stop_token stop
     const auto accessToken = co_await m_services.account.validAccessToken(stop);
     question.responseLanguage = m_services.session.settings().resolvedResponseLanguage();
     try {
-        co_return co_await m_contextTurns.requestTurn(
-            question, m_services.memory.workingContext.currentSnapshot(), accessToken, stop);
+        co_return co_await m_contextTurns.requestTurn(question, run.context, accessToken, stop);
     } catch (const GeminiContextTurnClientError& error) {
         if (error.statusCode != 404) throw;
     }
@@ -270,9 +274,11 @@ void ScreenQuestions::finish(const Run& run, const GeminiContextTurnResult& resu
             {"latency_profile", run.usesResponsiveProfile ? "responsive" : "accurate"},
             {"trigger", toJson(triggerOf(requestID))}});
 
-    m_projects.applyTurn(
-        run.questionText, answer.answerText, result.contextPatch, result.planPatch);
-    const Thread thread = refreshed(run.thread);
+    const bool hasStayed = m_projects.isStillAt(run.place);
+    auto [place, hasChangedPlan] = m_projects.applyTurn(
+        run.place, {run.questionText, answer.answerText, result.contextPatch, result.planPatch});
+    const bool isAtWork = hasStayed || (place && m_services.memory.atWork.is(place->projectID));
+    const Thread thread = isAtWork ? refreshed(run.thread) : run.thread;
     const ScreenQuestionHistoryEntry entry{.id = QUuid::createUuid(),
         .workThreadID = thread.id,
         .workThreadTitle =
@@ -284,8 +290,10 @@ void ScreenQuestions::finish(const Run& run, const GeminiContextTurnResult& resu
         .confidence = answer.confidence,
         .model = deepThinkingModelLabel(answer.model, triggerOf(requestID)),
         .didUpdateWorkingContext = true,
-        .didUpdatePlan = result.planPatch.has_value()};
-    fileEntry(entry);
+        .didUpdatePlan = hasChangedPlan};
+    if (!run.place.selection && !place && hasStayed)
+        place = m_projects.placeForWork(entry.workThreadTitle); // the user's first project
+    fileEntry(entry, place);
     const auto detail = entry.hasSeparateDetail() ? std::optional(entry.detailText) : std::nullopt;
 
     if (requestID) {
@@ -298,6 +306,7 @@ void ScreenQuestions::finish(const Run& run, const GeminiContextTurnResult& resu
                 .answerText = answer.answerText,
                 .detailText = detail});
     }
+    if (!requestID && !isAtWork) return; // a talk about something else isn't interrupted
     m_services.session.screenAnalysis().sendResult(
         delegatedScreenAnalysisResultText(run.questionText, answer, requestID.has_value()));
 }
@@ -321,15 +330,15 @@ void ScreenQuestions::fail(const Run& run, const std::exception& error)
         "closely and ask them to zoom in or try again.");
 }
 
-// The question with its answer also goes into the session at work, whatever its thread.
-void ScreenQuestions::fileEntry(const ScreenQuestionHistoryEntry& entry)
+// The question with its answer also goes into a project's session, whatever its thread.
+void ScreenQuestions::fileEntry(
+    const ScreenQuestionHistoryEntry& entry, const std::optional<QuillfernProjectSelection>& place)
 {
     m_services.memory.screenQuestions.add(entry);
     m_services.storage.syncScreenQuestionHistory(entry);
 
-    QuillfernProjectStore& projects = m_services.memory.projects;
-    const auto place = m_projects.placeForWork(entry.workThreadTitle);
     if (!place) return;
+    QuillfernProjectStore& projects = m_services.memory.projects;
     QuillfernProjectMessage question{.id = QUuid::createUuid(),
         .projectID = place->projectID,
         .sessionID = place->sessionID,

@@ -38,6 +38,8 @@ private:
         QString promptText; // for the backend
         QString questionText; // for the user
         Thread thread;
+        WorkPlace place;
+        QuillfernWorkingContextSnapshot context; // of that place
         bool usesResponsiveProfile = false;
         std::optional<QUuid> liveRequestID; // where the model asks
     };
@@ -50,7 +52,8 @@ private:
     Task<GeminiContextTurnResult> ask(Run run, std::stop_token stop);
     void finish(const Run& run, const GeminiContextTurnResult& result);
     void fail(const Run& run, const std::exception& error);
-    void fileEntry(const ScreenQuestionHistoryEntry& entry);
+    void fileEntry(const ScreenQuestionHistoryEntry& entry,
+        const std::optional<QuillfernProjectSelection>& place);
 
     void showProgress(const Run& run, AdaptiveBarDeepThinkingProgressPhase phase);
     void presentMessage(const QString& message);

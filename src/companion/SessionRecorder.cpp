@@ -53,6 +53,7 @@ void SessionRecorder::handleProjectLiveRunEvent(const QString& name, const Json&
 {
     if (name == "gemini_live_session_started") {
         m_parts.clear();
+        m_isTalking = true;
         m_draft = {.id = QUuid::createUuid(),
             .startedAt = m_services.clock.now(),
             .endReason = "interrupted"};
@@ -61,6 +62,7 @@ void SessionRecorder::handleProjectLiveRunEvent(const QString& name, const Json&
     }
     const bool hasFailed = name == "gemini_live_session_failed";
     if (!hasFailed && name != "gemini_live_session_ended") return;
+    m_isTalking = false;
     const auto reason = properties.find("end_reason");
     endProjectLiveRun(reason != properties.end() && reason->is_string()
             ? fromJson<QString>(*reason)
@@ -72,7 +74,7 @@ void SessionRecorder::handleProjectLiveRunEvent(const QString& name, const Json&
 
 void SessionRecorder::goOnInProjectAtWork()
 {
-    if (!m_isRunOpen && !m_services.session.state().isConnected()) return; // it begins there
+    if (!m_isTalking) return; // it begins there
     endProjectLiveRun("project_changed", Json::object());
     const auto& lastLine = m_services.session.state().fullSessionTranscript().lastEntry;
     beginProjectLiveRun(lastLine ? lastLine->id + 1 : 0);

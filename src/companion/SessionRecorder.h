@@ -53,6 +53,7 @@ private:
 
     const CompanionServices& m_services;
     std::vector<Part> m_parts; // of the current session, or of the last one
+    bool m_isTalking = false; // as far as the session has reported: its state is a turn ahead
     bool m_isRunOpen = false; // the last part's
     // The entry that the session gets if it is interrupted; none when it needs none any more.
     std::optional<GeminiLiveSessionHistoryEntry> m_draft;

@@ -17,6 +17,12 @@ QString fullText(const GeminiLiveTodoTask& step)
     return step.detailText ? step.labelText + ' ' + *step.detailText : step.labelText;
 }
 
+QStringList wordsOf(const QString& text)
+{
+    static const QRegularExpression separators("[^\\p{L}\\p{M}\\p{N}]+");
+    return text.toLower().split(separators, Qt::SkipEmptyParts);
+}
+
 QStringList phrasesOf(const ChallengeProgressSnapshot& challenge)
 {
     QStringList phrases;
@@ -34,8 +40,7 @@ QStringList phrasesOf(const ChallengeProgressSnapshot& challenge)
 
 QString comparisonKey(const QString& text)
 {
-    static const QRegularExpression separators("[^\\p{L}\\p{M}\\p{N}]+");
-    QStringList words = text.toLower().split(separators);
+    QStringList words = wordsOf(text);
     words.removeIf([](const QString& word) { return characterCount(word) < 3; });
     return words.join(' ');
 }
@@ -69,6 +74,18 @@ bool isSameStep(const GeminiLiveTodoTask& one, const GeminiLiveTodoTask& other)
     const auto shared = std::ranges::count_if(
         words, [&otherWords](const QString& word) { return otherWords.contains(word); });
     return 2 * shared > std::min(words.size(), otherWords.size());
+}
+
+bool isSameTitle(const QString& one, const QString& other)
+{
+    const auto subjectOf = [](const QString& title) {
+        static const QStringList fillers{
+            "plan", "steps", "for", "to", "a", "an", "the", "my", "your"};
+        QStringList words = wordsOf(title);
+        words.removeIf([](const QString& word) { return fillers.contains(word); });
+        return words;
+    };
+    return subjectOf(one) == subjectOf(other);
 }
 
 bool planBelongsToChallenge(

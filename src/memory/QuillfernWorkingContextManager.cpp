@@ -80,23 +80,23 @@ void QuillfernWorkingContextManager::replaceSnapshot(
                           : QuillfernWorkingContextSnapshot{.updatedAt = m_clock.now()};
 }
 
-void QuillfernWorkingContextManager::applyTurn(
-    const QString& question, const QString& answer, const QStringList& news)
+void QuillfernWorkingContextManager::applyTurn(const QString& question, const QString& answer,
+    const QStringList& news, const std::optional<QString>& projectID)
 {
     m_snapshot.updatedAt = m_clock.now();
-    appendEvent(EventKind::UserQuestion, question);
-    appendEvent(EventKind::AssistantAnswer, answer);
-    for (const QString& text : news) appendEvent(EventKind::ContextUpdate, text);
+    appendEvent(EventKind::UserQuestion, question, projectID);
+    appendEvent(EventKind::AssistantAnswer, answer, projectID);
+    for (const QString& text : news) appendEvent(EventKind::ContextUpdate, text, projectID);
     m_snapshot = normalizedSnapshot(std::move(m_snapshot));
     if (onSnapshotChanged) onSnapshotChanged();
 }
 
-void QuillfernWorkingContextManager::appendEvent(EventKind kind, const QString& text)
+void QuillfernWorkingContextManager::appendEvent(
+    EventKind kind, const QString& text, const std::optional<QString>& projectID)
 {
     const auto line = normalizedSingleLineText(text, 700);
     if (!line) return;
-    const auto work = m_work();
     const QString id = newUuidText();
     m_snapshot.recentEvents.push_back(
-        {work ? beginningOf(work->projectID) + id.left(8) : id, kind, *line, m_snapshot.updatedAt});
+        {projectID ? beginningOf(*projectID) + id.left(8) : id, kind, *line, m_snapshot.updatedAt});
 }

@@ -26,14 +26,17 @@ public:
     // Puts a stored context in place, or an empty one, without a call of onSnapshotChanged.
     void replaceSnapshot(std::optional<QuillfernWorkingContextSnapshot> snapshot);
 
-    // Records a question with its answer, and what the backend learned from them.
-    void applyTurn(const QString& question, const QString& answer, const QStringList& news = {});
+    // Records a question with its answer, and what the backend learned from them. Without
+    // the project that it was asked in, it is told of in all.
+    void applyTurn(const QString& question, const QString& answer, const QStringList& news = {},
+        const std::optional<QString>& projectID = {});
 
     // Called after every change, so that the context can be stored.
     std::function<void()> onSnapshotChanged;
 
 private:
-    void appendEvent(QuillfernWorkingContextEventKind kind, const QString& text);
+    void appendEvent(QuillfernWorkingContextEventKind kind, const QString& text,
+        const std::optional<QString>& projectID);
 
     const Clock& m_clock;
     const AskForWork m_work;

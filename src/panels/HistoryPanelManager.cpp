@@ -130,10 +130,10 @@ void HistoryPanelManager::answerProjectActions()
     onRecord("history/resumeProject", [this](QUuid id) { m_choice.resumeProject(id); });
     onRecord("history/deleteProject",
         [&companion](QUuid id) { companion.projects().deleteProject(id); });
-    m_page.on("history/renameProject", [this](const Json& payload) {
+    m_page.on("history/renameProject", [&companion](const Json& payload) {
         const auto id = idIn(payload);
         const auto title = normalizedSingleLineText(textIn(payload, "title"), 120);
-        if (id && title) renameProject(*id, *title);
+        if (id && title) companion.projects().renameProject(*id, *title);
     });
     onClearing("history/clearProjects", [&companion] { companion.projects().deleteAllProjects(); });
 }
@@ -164,14 +164,6 @@ void HistoryPanelManager::answerHistoryActions()
         [&companion](QUuid id) { companion.recorder().deleteSessionHistoryEntry(id); });
     onClearing("history/clearSessionHistory",
         [&companion] { companion.recorder().clearSessionHistory(); });
-}
-
-void HistoryPanelManager::renameProject(QUuid id, const QString& title)
-{
-    CompanionManager& companion = m_services.companion;
-    const auto project =
-        companion.memory().projects.renameProject(id, title, m_services.clock.now());
-    if (project) companion.storage().syncProject(*project);
 }
 
 void HistoryPanelManager::onRecord(const QString& type, std::function<void(QUuid id)> handler)

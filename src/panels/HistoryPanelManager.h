@@ -25,7 +25,6 @@ private:
     // For actions that name a record, and for those that only developers have.
     void onRecord(const QString& type, std::function<void(QUuid id)> handler);
     void onClearing(const QString& type, std::function<void()> handler);
-    void renameProject(QUuid id, const QString& title);
 
     const PanelServices m_services;
     HistoryPanelTab m_selectedTab = HistoryPanelTab::Projects;

@@ -39,6 +39,8 @@ void ProjectChoice::resumeProject(QUuid id)
 Task<> ProjectChoice::resume(QUuid projectID, std::stop_token stop)
 {
     auto& store = m_companion.memory().projects;
+    const auto& atWork = m_companion.memory().atWork;
+    const WorkPlace asked = atWork.place();
     auto selection = store.selectProject(projectID);
     if (!selection) selection = co_await select(projectID, stop);
     if (!selection) co_return;
@@ -48,6 +50,7 @@ Task<> ProjectChoice::resume(QUuid projectID, std::stop_token stop)
         m_companion.storage().loadProjectMessagesIfNeeded(selection->sessionID);
     }
     co_await m_companion.guidedProjects().loadMissingInstructions(projectID, stop);
+    if (atWork.hasTalkBegunSince(asked)) co_return;
     // Another project may have been selected meanwhile, or this one deleted.
     if (!store.selectProject(projectID, selection->sessionID)) co_return;
     m_selecting.cancel();

@@ -20,7 +20,7 @@ public:
     void selectSession(QUuid id);
     void startProjectSession(QUuid projectID);
     // Starts a live session in it, or takes the one that runs there, whatever is chosen meanwhile,
-    // unless another one is resumed.
+    // unless another one is resumed or a talk has begun.
     void resumeProject(QUuid id);
 
     void cancelSelecting() { m_selecting.cancel(); }

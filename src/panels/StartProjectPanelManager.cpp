@@ -92,12 +92,14 @@ Task<Json> StartProjectPanelManager::generatePlan(ProjectPlanGoal goal, std::sto
     const auto showPhase = [this](ProjectPlanPhase phase) {
         m_panel.window()->host().sendMessage("plan/progress", {{"phase", toJson(phase)}});
     };
-    co_return bridgeDictionary(apply(
-        co_await m_services.companion.planning().requestProjectPlan(goal, showPhase, stop), goal));
+    const WorkPlace asked = m_services.companion.memory().atWork.place();
+    const auto result =
+        co_await m_services.companion.planning().requestProjectPlan(goal, showPhase, stop);
+    co_return bridgeDictionary(apply(result, goal, asked));
 }
 
 ProjectPlanIntakeBridgeResult StartProjectPanelManager::apply(
-    const ProjectPlanResult& result, const ProjectPlanGoal& goal)
+    const ProjectPlanResult& result, const ProjectPlanGoal& goal, const WorkPlace& asked)
 {
     if (std::holds_alternative<ProjectPlanAnswer>(result))
         return localized("I couldn’t apply the generated answer.");
@@ -106,7 +108,8 @@ ProjectPlanIntakeBridgeResult StartProjectPanelManager::apply(
             return localized("I couldn’t finish the plan after that clarification.");
         return clarification->questions;
     }
-    const auto summary = m_services.companion.planning().applyProjectPlanResult(result, goal.goal);
+    const auto summary =
+        m_services.companion.planning().applyProjectPlanResult(result, goal.goal, asked);
     if (!summary) return localized("I couldn’t apply the generated plan.");
     return *summary;
 }

@@ -22,7 +22,7 @@ private:
     Task<Json> requestIntake(Json payload, std::stop_token stop);
     Task<Json> generatePlan(ProjectPlanGoal goal, std::stop_token stop);
     ProjectPlanIntakeBridgeResult apply(
-        const ProjectPlanResult& result, const ProjectPlanGoal& goal);
+        const ProjectPlanResult& result, const ProjectPlanGoal& goal, const WorkPlace& asked);
 
     const PanelServices m_services;
     WebPanelPage m_page;

@@ -162,8 +162,7 @@ public:
         for (const Step& step : patch.updatedSteps) update(step);
         for (const auto& insertion : patch.insertedSteps) insert(insertion);
         removeSteps(patch.removedStepIDs);
-        if (patch.titleText)
-            for (Item& item : m_items) item.metadata[planTitleKey] = m_title;
+        if (patch.titleText) m_items = withPlanTitle(std::move(m_items), m_title);
         makeActive(m_items, patch.activeStepID);
     }
 
@@ -267,6 +266,12 @@ private:
 
 }
 
+PlanItems withPlanTitle(PlanItems items, const QString& title)
+{
+    for (Item& item : items) item.metadata[planTitleKey] = title;
+    return items;
+}
+
 std::optional<QString> planTitle(const Item& item)
 {
     return normalizedSingleLineText(metadataText(item, planTitleKey), 120);
@@ -337,4 +342,39 @@ PlanItems withProgress(PlanItems items, const GeminiLiveTodoPlan& shown)
 PlanItems patchedItems(PlanItems items, const Patch& patch, const QDateTime& now)
 {
     return PlanEdit(std::move(items), patch, now).result();
+}
+
+std::optional<PlanItems> patchedSince(
+    const PlanItems& seen, const PlanItems& items, Patch patch, const QDateTime& now)
+{
+    const auto twinIn = [](const PlanItems& plan, const Item& item) -> const Item* {
+        const auto found = std::ranges::find(plan, item.id, &Item::id);
+        return found == plan.end() ? nullptr : &*found;
+    };
+    if (seen.empty() != items.empty()
+        || !std::ranges::all_of(seen, [&](const Item& item) { return twinIn(items, item); }))
+        return std::nullopt;
+
+    if (finishesPlan(patch)) {
+        PlanItems finished = items;
+        for (Item& item : finished)
+            if (twinIn(seen, item) && !isComplete(item.status)) item.status = Done;
+        return finished;
+    }
+    if (!patch.steps.empty() && items.size() != seen.size()) return std::nullopt; // they would go
+    if (patch.titleText == planTitle(seen)) patch.titleText = std::nullopt; // it may be renamed
+    PlanItems patched = patchedItems(items, patch, now);
+    for (Item& item : patched) {
+        const Item* const before = twinIn(seen, item);
+        const Item* const meanwhile = twinIn(items, item);
+        if (before && !isComplete(before->status) && isComplete(meanwhile->status))
+            item.status = meanwhile->status;
+    }
+    return patched;
+}
+
+bool finishesPlan(const Patch& patch)
+{
+    return patch.action == QuillfernWorkingPlanPatchAction::Complete
+        || patch.status == QuillfernWorkingPlanStatus::Completed;
 }

@@ -26,6 +26,13 @@ PlanItems withProgress(PlanItems items, const GeminiLiveTodoPlan& shown);
 PlanItems patchedItems(
     PlanItems items, const QuillfernWorkingPlanPatch& patch, const QDateTime& now);
 
+// What a patch that was written for the plan as it was `seen` makes of the plan as it is now. What
+// was finished or added meanwhile stays so. None when it is no longer that plan.
+std::optional<PlanItems> patchedSince(const PlanItems& seen, const PlanItems& items,
+    QuillfernWorkingPlanPatch patch, const QDateTime& now);
+bool finishesPlan(const QuillfernWorkingPlanPatch& patch);
+
+PlanItems withPlanTitle(PlanItems items, const QString& title);
 // The title that a plan has of its own.
 std::optional<QString> planTitle(const QuillfernProjectPlanItem& item);
 std::optional<QString> planTitle(const PlanItems& items);

@@ -21,7 +21,19 @@ std::optional<QuillfernProjectSelection> ProjectAtWork::selection() const
     return selection && m_store.activeProject(selection->projectID) ? selection : std::nullopt;
 }
 
+WorkPlace ProjectAtWork::place() const
+{
+    const auto here = selection();
+    return {here, here ? m_store.planItemsForProject(here->projectID) : PlanItems(), m_talkCount};
+}
+
 void ProjectAtWork::beginSession(const QuillfernProjectSelection& selection)
+{
+    ++m_talkCount;
+    moveSession(selection);
+}
+
+void ProjectAtWork::moveSession(const QuillfernProjectSelection& selection)
 {
     m_session = selection;
     refresh();
@@ -43,6 +55,10 @@ void ProjectAtWork::refresh()
             || m_challenges.isCurrentChallenge(current->sourceSlug.value_or(QString())));
     const auto seen =
         isShown ? visiblePlan(*current, m_store.planItemsForProject(current->id)) : std::nullopt;
-    if (current != project()) project.set(current);
-    if (seen != plan()) plan.set(seen);
+    const bool isOtherProject = current != project();
+    const bool isOtherPlan = seen != plan();
+    if (isOtherProject) project.setSilently(current);
+    if (isOtherPlan) plan.setSilently(seen);
+    if (isOtherProject) project.announce();
+    if (isOtherPlan) plan.announce();
 }

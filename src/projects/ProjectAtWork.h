@@ -3,6 +3,14 @@
 #include "QuillfernProjectStore.h"
 #include "challenges/ChallengeMilestoneManager.h"
 
+// Where the user was when they asked for something. A request carries it, and its answer goes
+// there.
+struct WorkPlace {
+    std::optional<QuillfernProjectSelection> selection;
+    std::vector<QuillfernProjectPlanItem> plan; // as it was then
+    int talkCount = 0; // how many sessions had been started
+};
+
 // The one project that the user works on. What is said, planned, done and instructed belongs to it.
 //
 // In a session it is the project that the session runs in, otherwise the selected one. So a user
@@ -17,9 +25,14 @@ public:
     // What is seen of its plan, worked out from its items. None for a challenge that the user isn't
     // doing.
     PublishedBy<ProjectAtWork, std::optional<GeminiLiveTodoPlan>> plan;
+    bool is(QUuid projectID) const { return project() && project()->id == projectID; }
 
-    // A session starts in the project, or goes on in it.
+    WorkPlace place() const;
+    bool hasTalkBegunSince(const WorkPlace& place) const { return place.talkCount != m_talkCount; }
+
     void beginSession(const QuillfernProjectSelection& selection);
+    // The same talk goes on in another project.
+    void moveSession(const QuillfernProjectSelection& selection);
     // The project of the session stays at work.
     void endSession();
     bool isInSession() const { return m_session.has_value(); }
@@ -30,5 +43,6 @@ private:
     QuillfernProjectStore& m_store;
     const ChallengeMilestoneManager& m_challenges;
     std::optional<QuillfernProjectSelection> m_session;
+    int m_talkCount = 0;
     std::vector<Observation> m_observations;
 };

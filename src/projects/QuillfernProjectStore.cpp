@@ -215,6 +215,15 @@ QuillfernProjectSelection QuillfernProjectStore::addProject(const QuillfernProje
     QDateTime now, std::vector<QuillfernProjectPlanItem> plan,
     const std::optional<QString>& sessionTitle)
 {
+    const auto added = insertProject(details, now, std::move(plan), sessionTitle);
+    select(added.projectID, added.sessionID);
+    return added;
+}
+
+QuillfernProjectSelection QuillfernProjectStore::insertProject(
+    const QuillfernProjectDetails& details, QDateTime now,
+    std::vector<QuillfernProjectPlanItem> plan, const std::optional<QString>& sessionTitle)
+{
     QuillfernProject project{.id = QUuid::createUuid(),
         .status = QuillfernProjectStatus::Active,
         .createdAt = now,
@@ -233,7 +242,6 @@ QuillfernProjectSelection QuillfernProjectStore::addProject(const QuillfernProje
     insertFirst(sessions, session);
     if (!plan.empty())
         planItems.change([&](auto& items) { std::ranges::move(plan, std::back_inserter(items)); });
-    select(project.id, session.id);
     return {project.id, session.id};
 }
 
@@ -423,8 +431,9 @@ std::vector<QUuid> QuillfernProjectStore::clearAllProjects()
 
 void QuillfernProjectStore::select(std::optional<QUuid> projectID, std::optional<QUuid> sessionID)
 {
+    selectedSessionID.setSilently(sessionID);
     selectedProjectID.set(projectID);
-    selectedSessionID.set(sessionID);
+    selectedSessionID.announce();
 }
 
 std::optional<QuillfernProjectSelection> QuillfernProjectStore::latestSelection() const

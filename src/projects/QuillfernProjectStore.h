@@ -21,8 +21,8 @@ struct QuillfernProjectAutoRenameResult {
 // All that is known of the user's projects, and which project and session are chosen.
 //
 // The lists are in no fixed order; the queries sort. An operation that gets an unknown id changes
-// nothing and returns nothing. Selections are written project first, session second. Ids and times
-// are taken by value: a reference could lie in a list that the operation replaces.
+// nothing and returns nothing. Selections are announced project first, session second. Ids and
+// times are taken by value: a reference could lie in a list that the operation replaces.
 class QuillfernProjectStore {
 public:
     PublishedBy<QuillfernProjectStore, std::vector<QuillfernProject>> projects;
@@ -64,6 +64,10 @@ public:
     // With its first session, both selected. The plan's items become the project's own.
     QuillfernProjectSelection addProject(const QuillfernProjectDetails& details, QDateTime now,
         std::vector<QuillfernProjectPlanItem> plan = {},
+        const std::optional<QString>& sessionTitle = {});
+    // The same, and the selection stays.
+    QuillfernProjectSelection insertProject(const QuillfernProjectDetails& details, QDateTime now,
+        std::vector<QuillfernProjectPlanItem> plan,
         const std::optional<QString>& sessionTitle = {});
     // Also selects it.
     std::optional<QuillfernProjectSession> createSession(

@@ -1,5 +1,6 @@
 #include "ServiceGate.h"
 #include "bar/control/AdaptiveBarAnswers.h"
+#include "challenges/ChallengeCurriculumLibrary.h"
 #include "projects/ProjectContext.h"
 #include "projects/ProjectTitles.h"
 #include "support/LiveCompanionStage.h"
@@ -87,10 +88,56 @@ protected:
         stage->model().onToolCall(GeminiLiveTodoPlanDirective{.plan = planOf(title, steps)});
         stage->run(1s);
     }
-    void drawUp(const QuillfernWorkingPlanPatch& patch, PlanPurpose purpose)
+    void drawUp(const QuillfernWorkingPlanPatch& patch, std::optional<PlanPurpose> purpose)
     {
-        companion().projects().applyTurn("A plan, please", "Here", {}, patch, purpose);
+        companion().projects().applyTurn(
+            companion().memory().atWork.place(), {"A plan, please", "Here", {}, patch, purpose});
         stage->run(1s);
+    }
+
+    // These two ask the backend, whose answer stays out until letAnswerIn().
+    void type(const QString& question, const QuillfernWorkingPlanPatch& patch)
+    {
+        const GeminiContextTurnResult result{.screenAnalysisResult = {.answerText = "Very well."},
+            .contextPatch = QuillfernWorkingContextPatch{.summaryText = "After " + question},
+            .planPatch = patch};
+        holdAnswer(
+            "context-turn", toJson(result), [&] { companion().askScreenQuestion(question); });
+        m_hasAnswer = [this, question] {
+            return std::ranges::count(companion().state().screenQuestionHistoryEntries(), question,
+                &ScreenQuestionHistoryEntry::questionText);
+        };
+    }
+    void havePlanned(const QString& question, const QuillfernWorkingPlanPatch& patch,
+        std::optional<PlanPurpose> purpose)
+    {
+        const ProjectPlanResult result = ProjectPlanWorkingPlan{.planPatch = patch,
+            .contextPatch = QuillfernWorkingContextPatch{.summaryText = "After " + question}};
+        holdAnswer("project-plan", toJson(result), [&] {
+            stage->model().onToolCall(GeminiLiveDeepThinkingRequest{.id = QUuid::createUuid(),
+                .questionText = question,
+                .intent = GeminiLiveDeepThinkingIntent::Plan,
+                .planPurpose = purpose});
+        });
+        m_hasAnswer = [this, question] { return !stage->client->texts.filter(question).empty(); };
+    }
+    void holdAnswer(const QString& name, const Json& answer, const std::function<void()>& ask)
+    {
+        const QString route = "quillfern-api/" + name;
+        gate.answeredRoutes[route] = QByteArray::fromStdString(answer.dump());
+        gate.heldRoute = route;
+        gate.requests.clear();
+        ask();
+        ASSERT_TRUE(waitUntil([&] {
+            return std::ranges::count(gate.requests, route, &ServiceGate::Request::route);
+        }));
+    }
+    void letAnswerIn()
+    {
+        gate.release();
+        ASSERT_TRUE(waitUntil(m_hasAnswer));
+        if (stage->status() == Status::Connected) stage->model().onModelTurnComplete();
+        stage->run();
     }
 
     CompanionManager& companion() { return *stage->companion; }
@@ -115,6 +162,14 @@ protected:
                 texts += message.text;
         return texts;
     }
+    // The titles of the projects that have this message.
+    QStringList whereIs(const QString& text)
+    {
+        QStringList titles;
+        for (const auto& message : stage->projects().messages())
+            if (message.text == text) titles += stage->projects().project(message.projectID)->title;
+        return titles;
+    }
     // Here, and for another program of the same user.
     void expectPlans(const Plans& plans)
     {
@@ -127,7 +182,19 @@ protected:
 
     ServiceGate gate;
     std::unique_ptr<LiveCompanionStage> stage;
+
+private:
+    std::function<bool()> m_hasAnswer;
 };
+
+QuillfernWorkingPlanPatch newPlan(const std::optional<QString>& title, const QString& steps)
+{
+    return {.action = QuillfernWorkingPlanPatchAction::Replace,
+        .titleText = title,
+        .steps = planOf("", steps).tasks};
+}
+
+const QuillfernWorkingPlanPatch allDone{.action = QuillfernWorkingPlanPatchAction::Complete};
 
 TEST_F(OneProjectAtWorkTest, WhatIsDoneCountsWhereTheTalkIs)
 {
@@ -480,8 +547,319 @@ TEST_F(OneProjectAtWorkTest, AGuidedProjectThatIsOpenedSignedOutWaitsForWhoSigns
     EXPECT_EQ(stage->projects().projects().size(), 1);
 }
 
-// Whatever somebody does, each step stays in the project where it was planned. A plain list beside
-// the program knows what each project should hold.
+TEST_F(OneProjectAtWorkTest, LikeStepsMakeNoPlanTheSame)
+{
+    const Plans both{{"Garden", "Decide* List Begin"}, {"Wedding", "Decide List Begin"}};
+    const Plans garden{{"Garden", "Decide* List Begin"}};
+    const auto planned = [this](std::optional<QString> title, std::optional<PlanPurpose> purpose) {
+        return [=, this] {
+            havePlanned("A plan", newPlan(title, "Decide List Begin"), purpose);
+            letAnswerIn();
+        };
+    };
+    const struct {
+        const char* name;
+        std::function<void()> act;
+        Plans plans;
+        QString atWork;
+    } cases[] = {
+        {"asked for as new", planned("Wedding", PlanPurpose::New), both, "Wedding"},
+        {"another title", planned("Wedding", {}), both, "Wedding"},
+        {"the same title", planned("Plan for the garden", {}), garden, "Garden"},
+        {"no title", planned({}, {}), garden, "Garden"},
+        {"asked for as a change", planned("Roses", PlanPurpose::Change), garden, "Garden"},
+        {"typed",
+            [&] {
+                type("A party", newPlan("Garden party", "Decide List Begin"));
+                letAnswerIn();
+            },
+            {{"Garden", "Decide* List Begin"}, {"Garden party", "Decide List Begin"}},
+            "Garden party"},
+        {"shown", [&] { show("Wedding", "Decide List Begin"); }, both, "Wedding"},
+        {"shown anew", [&] { show("Garden plan", "Decide List Begin"); }, garden, "Garden"},
+        {"shown under way", [&] { show("Outdoors", "Decide* List* Begin"); },
+            {{"Garden", "Decide* List* Begin"}}, "Garden"},
+        {"shown, and back",
+            [&] {
+                show("Wedding", "Decide List Begin");
+                show("Garden", "Decide* List* Begin");
+            },
+            {{"Garden", "Decide* List* Begin"}, {"Wedding", "Decide List Begin"}}, "Garden"},
+        {"sketched while it is planned",
+            [&] {
+                havePlanned("A plan", newPlan("Wedding", "Decide List Begin"), PlanPurpose::New);
+                show("Wedding", "Propose Marry");
+                letAnswerIn();
+            },
+            both, "Wedding"},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.name);
+        companion().projects().deleteAllProjects();
+        resume(add("Garden", "Decide* List Begin"));
+        each.act();
+        EXPECT_EQ(plansIn(stage->projects()), each.plans);
+        EXPECT_EQ(stage->projects().projects().size(), each.plans.size());
+        EXPECT_EQ(titleAtWork(), each.atWork);
+        EXPECT_EQ(shownSteps(), each.plans.at(each.atWork));
+    }
+    expectPlans(both);
+}
+
+TEST_F(OneProjectAtWorkTest, AnAnswerGoesWhereItWasAskedFor)
+{
+    QuillfernProjectSelection other, blog;
+    const auto select = [&] { stage->projects().selectProject(other.projectID); };
+    const Plans done{{"Blog", "Draft* Publish*"}, {"Other", "Sing Dance"}};
+    const Plans video{{"Blog", "Draft Publish"}, {"Other", "Sing Dance"}, {"Video", "Film Cut"}};
+    const struct {
+        const char* name;
+        QuillfernWorkingPlanPatch patch;
+        std::function<void()> meanwhile;
+        Plans plans;
+        QString atWork;
+        QStringList filedIn;
+    } cases[] = {
+        {"another is selected", allDone, select, done, "Other", {"Blog"}},
+        {"a talk begins elsewhere", allDone, [&] { resume(other); }, done, "Other", {"Blog"}},
+        {"a talk begins there", allDone, [&] { resume(blog); }, done, "Blog", {"Blog"}},
+        {"it is deleted", allDone, [&] { companion().projects().deleteProject(blog.projectID); },
+            {{"Other", "Sing Dance"}}, "Other", {}},
+        {"it is rewritten", allDone,
+            [&] { drawUp(newPlan({}, "Think Print"), PlanPurpose::Change); },
+            {{"Blog", "Think Print"}, {"Other", "Sing Dance"}}, "Blog", {"Blog"}},
+        {"a plan is hidden", {.action = QuillfernWorkingPlanPatchAction::Clear}, select,
+            {{"Blog", "Draft Publish"}, {"Other", "Sing Dance"}}, "Other", {"Blog"}},
+        {"a new plan", newPlan("Video", "Film Cut"), [] {}, video, "Video", {"Video"}},
+        {"a new plan, and another is selected", newPlan("Video", "Film Cut"), select, video,
+            "Other", {"Video"}},
+        {"a new plan, and a talk begins", newPlan("Video", "Film Cut"), [&] { resume(blog); },
+            video, "Blog", {"Video"}},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.name);
+        companion().stopSession();
+        companion().projects().deleteAllProjects();
+        other = add("Other", "Sing Dance");
+        blog = add("Blog", "Draft Publish");
+        type(each.name, each.patch);
+        each.meanwhile();
+        stage->run();
+        letAnswerIn();
+        EXPECT_EQ(plansIn(stage->projects()), each.plans);
+        EXPECT_EQ(titleAtWork(), each.atWork);
+        EXPECT_EQ(shownSteps(), each.plans.at(each.atWork));
+        EXPECT_EQ(whereIs(each.name), each.filedIn);
+        EXPECT_EQ(
+            stage->shown().content.screenQuestionAnswerPreview.value().answerText, "Very well.");
+        const bool isHere = each.filedIn.contains(each.atWork);
+        EXPECT_EQ(companion().memory().workingContext.promptText().contains(each.name), isHere);
+        if (stage->status() == Status::Connected)
+            EXPECT_EQ(stage->client->texts.filter(each.name).size(), isHere);
+        for (const auto& project : stage->projects().projects())
+            EXPECT_EQ(
+                workingSummary(project).contains(each.name), each.filedIn.contains(project.title));
+    }
+    expectPlans(video);
+}
+
+TEST_F(OneProjectAtWorkTest, AQuestionTakesAlongThePlanThatItWasAskedOf)
+{
+    const auto other = add("Other", "Sing Dance");
+    add("Blog", "Draft Publish");
+    holdAnswer("context-turn", {}, [&] {
+        companion().askScreenQuestion("I have finished this step");
+        stage->projects().selectProject(other.projectID); // before the picture is taken
+    });
+    const auto request =
+        std::ranges::find(gate.requests, *gate.heldRoute, &ServiceGate::Request::route);
+    EXPECT_THAT(request->body.toStdString(), HasSubstr("Publish"));
+}
+
+TEST_F(OneProjectAtWorkTest, ALateStepCountsForItsOwnChallenge)
+{
+    auto& challenges = companion().memory().challenges;
+    const auto begin = [&](const QString& slug) {
+        companion().planning().applyProjectPlanResult(
+            ProjectPlanChallenge{
+                .challenge = *ChallengeCurriculumLibrary::record(slug, stage->clock.now())},
+            "Goal", companion().memory().atWork.place());
+    };
+    const auto& slugs = ChallengeCurriculumLibrary::templateSlugs();
+    begin(slugs[0]);
+    type("All done", allDone);
+    begin(slugs[1]);
+    letAnswerIn();
+    EXPECT_FALSE(challenges.record(slugs[0])->completedStepIDs.empty());
+    EXPECT_TRUE(challenges.record(slugs[1])->completedStepIDs.empty());
+    EXPECT_TRUE(challenges.isCurrentChallenge(slugs[1]));
+}
+
+TEST_F(OneProjectAtWorkTest, ThePlannerChangesThePlanThatItWasAskedToChange)
+{
+    resume(add("Blog", "Draft Publish"));
+    havePlanned("Split the plan", newPlan("Blog", "Think Draft Publish"), PlanPurpose::Change);
+    show("Video", "Film Cut");
+    letAnswerIn();
+    EXPECT_EQ(titleAtWork(), "Video");
+    EXPECT_EQ(shownSteps(), "Film Cut");
+    EXPECT_THAT(
+        stage->client->lastText().toStdString(), HasSubstr("project that it was asked for"));
+
+    stage->run(3s);
+    havePlanned("Simpler", newPlan("Video", "Snap"), PlanPurpose::Change);
+    companion().projects().deleteProject(companion().memory().atWork.project()->id);
+    letAnswerIn();
+    EXPECT_THAT(stage->client->lastText().toStdString(), HasSubstr("did not apply"));
+    expectPlans({{"Blog", "Think Draft Publish"}});
+}
+
+TEST_F(OneProjectAtWorkTest, ATalkThatIsBeingSummedUpKeepsItsProject)
+{
+    QuillfernProjectSelection other;
+    const auto quickStart = [&] { companion().startQuickLiveMode(); };
+    const std::function<void()> starts[] = {quickStart,
+        [&] { companion().liveMode().startLiveMode(LiveMode::WhenRunning::Restart, other); }};
+    for (const auto& start : starts) {
+        other = add("Other");
+        quickStart();
+        stage->run();
+        const auto first = *companion().memory().atWork.selection();
+        talk("First");
+        companion().session().endSessionWithSummary();
+        stage->run();
+        ASSERT_EQ(stage->status(), Status::Stopping);
+        start();
+        const auto second = *companion().memory().atWork.selection();
+        stage->run();
+        EXPECT_TRUE(companion().memory().atWork.isInSession());
+        talk("Second");
+        companion().stopSession();
+        EXPECT_EQ(said(first), QStringList("First"));
+        EXPECT_EQ(said(second), QStringList("Second"));
+    }
+    runTask([&](std::stop_token stop) { return companion().finish(stop); });
+    startProgram();
+    EXPECT_EQ(stage->projects().projects().size(), 5);
+}
+
+TEST_F(OneProjectAtWorkTest, WhatComesDuringASummaryLeavesItInItsProject)
+{
+    const auto blog = add("Blog", "Draft Publish");
+    resume(blog);
+    talk("About the blog");
+    type("A video", newPlan("Video", "Film Cut"));
+    const WorkPlace asked = companion().memory().atWork.place();
+    companion().session().endSessionWithSummary();
+    letAnswerIn();
+    companion().planning().applyProjectPlanResult(
+        ProjectPlanWorkingPlan{.planPatch = newPlan("Song", "Hum Sing")}, "A song", asked);
+    EXPECT_EQ(titleAtWork(), "Blog");
+    ASSERT_TRUE(stage->runUntil([&] { return stage->status() == Status::Disconnected; }));
+    stage->run();
+    EXPECT_EQ(stage->projects().messagesForSession(blog.sessionID).back().kind,
+        QuillfernProjectMessageKind::SessionSummary);
+    EXPECT_EQ(titleAtWork(), "Song");
+}
+
+TEST_F(OneProjectAtWorkTest, ALatePlanOrLinkTakesOverNoTalkThatHasBegunSince)
+{
+    const QString slug = "vibe-code-launch-saas";
+    gate.heldRoute = "projects/list";
+    stage = std::make_unique<LiveCompanionStage>(gate.signIn("ada@example.org"), gate.address());
+    companion().guidedProjects().startChallengeFromURL(QUrl("quillfern://challenges/" + slug));
+    const WorkPlace asked = companion().memory().atWork.place();
+    resume(add("Blog", "Draft Publish"));
+    talk("Before");
+
+    gate.release();
+    ASSERT_TRUE(
+        stage->runUntil([&] { return companion().memory().challenges.record(slug).has_value(); }));
+    companion().planning().applyProjectPlanResult(
+        ProjectPlanWorkingPlan{.planPatch = newPlan("Video", "Film Cut")}, "A video", asked);
+    stage->run();
+    EXPECT_EQ(titleAtWork(), "Blog");
+    EXPECT_EQ(shownSteps(), "Draft Publish");
+    EXPECT_FALSE(companion().memory().workingContext.promptText().contains("A video"));
+    EXPECT_TRUE(companion().state().sessionHistoryEntries().empty()) << "the talk goes on";
+    EXPECT_EQ(stage->projects().projects().size(), 3);
+}
+
+TEST_F(OneProjectAtWorkTest, ATalkThatMovesWhileItConnectsHasOneRun)
+{
+    for (const bool isDeleted : {false, true}) {
+        companion().projects().deleteAllProjects();
+        add("Blog", "Draft Publish");
+        stage->confirmsAtOnce = false;
+        companion().startLiveMode();
+        stage->run();
+        stage->client->confirmation.resolve(true);
+        // In the turn in which it is connected, before the companion hears of that.
+        std::function<void()> move = [&] {
+            if (stage->status() != Status::Connected) return later(move);
+            companion().projects().showPlan(
+                planOf("Video", "Film Cut"), CompanionProjects::NewPlans::Accept);
+            if (isDeleted)
+                companion().projects().deleteProject(companion().memory().atWork.project()->id);
+        };
+        later(move);
+        stage->run();
+        ASSERT_EQ(titleAtWork(), isDeleted ? "" : "Video");
+        talk("Hello");
+        companion().stopSession();
+        EXPECT_EQ(stage->projects().liveRuns().size(), isDeleted ? 0 : 1);
+        EXPECT_EQ(whereIs("Hello"), isDeleted ? QStringList() : QStringList("Video"));
+    }
+}
+
+TEST_F(OneProjectAtWorkTest, NobodyHearsOfAProjectWithAnothersPlan)
+{
+    const auto other = add("Other", "Sing Dance");
+    const auto blog = add("Blog", "Draft Publish");
+    const auto& atWork = companion().memory().atWork;
+    QStringList heard;
+    const auto note = [&](const auto&) {
+        EXPECT_TRUE(atWork.selection() == other || atWork.selection() == blog);
+        heard += atWork.project()->title + ": " + atWork.plan()->titleText;
+    };
+    const Observation observations[] = {
+        atWork.project.observeChanges(note), atWork.plan.observeChanges(note)};
+    stage->projects().selectProject(other.projectID);
+    EXPECT_EQ(heard, QStringList(2, "Other: Other"));
+}
+
+TEST_F(OneProjectAtWorkTest, APlanThatHasTheProjectsNameIsRenamedWithIt)
+{
+    const auto garden = add("Garden");
+    resume(garden);
+    show("Roses", "Dig Plant");
+    companion().projects().renameProject(garden.projectID, "Yard");
+    EXPECT_EQ(companion().memory().atWork.plan()->titleText, "Roses");
+
+    const auto blog = add("Blog", "Draft Publish");
+    resume(blog);
+    talk("Hello");
+    havePlanned("Split the plan", newPlan("Blog", "Think Draft Publish"), PlanPurpose::Change);
+    companion().projects().renameProject(blog.projectID, "Diary");
+    stage->run();
+    EXPECT_EQ(stage->shown().plan.planTitle, "Diary");
+    // Neither the planner nor the model knows of it.
+    letAnswerIn();
+    stage->run(21s);
+    show("Blog", "Think Draft Publish");
+    EXPECT_EQ(stage->shown().plan.planTitle, "Diary");
+
+    companion().session().endSessionWithSummary();
+    stage->run(3s);
+    ASSERT_TRUE(waitUntil([&] { return stage->status() == Status::Disconnected; }));
+    EXPECT_EQ(companion().session().state().latestSessionSummary()->titleText, "Diary");
+    expectPlans({{"Diary", "Think Draft Publish"}, {"Yard", "Dig Plant"}});
+    startProgram();
+    EXPECT_EQ(planTitle(stage->projects().planItemsForProject(blog.projectID)), "Diary");
+}
+
+// Whatever somebody does, and however late an answer comes, each step and each word stays in the
+// project where it belongs. Plain lists beside the program know what each project should hold.
 class RandomPlans : public OneProjectAtWorkTest {
 protected:
     using Steps = std::vector<std::pair<QString, bool>>; // labels, and whether they are done
@@ -492,11 +870,30 @@ protected:
             &RandomPlans::select, &RandomPlans::resumeAny, &RandomPlans::startOrStop,
             &RandomPlans::startOrStop, &RandomPlans::plan, &RandomPlans::plan, &RandomPlans::finish,
             &RandomPlans::finish, &RandomPlans::finish, &RandomPlans::rewrite, &RandomPlans::hide,
-            &RandomPlans::deleteAny, &RandomPlans::changeUser};
+            &RandomPlans::deleteAny, &RandomPlans::changeUser, &RandomPlans::say,
+            &RandomPlans::sumUp, &RandomPlans::askOrAnswer, &RandomPlans::askOrAnswer,
+            &RandomPlans::askOrAnswer, &RandomPlans::askOrAnswer, &RandomPlans::askOrAnswer};
         (this->*steps[below(std::size(steps))])();
         stage->run(21s); // so that the model may replace a plan again
         std::erase_if(expected, [](const auto& entry) { return entry.second.empty(); });
         EXPECT_EQ(held(stage->projects()), expected);
+    }
+    // After a new start of the program
+    void expectEverythingStored()
+    {
+        stop();
+        runTask([&](std::stop_token stop) { return companion().finish(stop); });
+        startProgram();
+        EXPECT_EQ(held(stage->projects()), expected);
+        for (const auto& session : std::vector(stage->projects().sessions()))
+            runTask([&](std::stop_token stop) {
+                return companion().storage().loadProjectMessages(session.id, stop);
+            });
+        std::multimap<QString, QUuid> words;
+        for (const auto& message : stage->projects().messages())
+            if (message.role == QuillfernProjectMessageRole::User)
+                words.emplace(message.text, message.projectID);
+        EXPECT_EQ(words, expectedWords);
     }
     static std::map<QUuid, Steps> held(const QuillfernProjectStore& store)
     {
@@ -508,20 +905,34 @@ protected:
     }
 
     std::map<QUuid, Steps> expected;
+    std::multimap<QString, QUuid> expectedWords;
     std::mt19937 random;
 
 private:
+    struct Question {
+        enum class Wish { Finish, Rewrite, Plan } wish;
+        QString text;
+        bool isTyped; // else the model has asked the planner
+        QUuid project;
+        Steps seen;
+        Steps brought;
+        int talkCount;
+    };
+
     std::size_t below(std::size_t count) { return random() % count; }
     bool isTalking() const { return stage->status() == Status::Connected; }
     std::optional<QUuid> idAtWork()
     {
-        if (!isTalking()) return stage->projects().selectedProjectID();
+        if (!isTalking() && stage->status() != Status::Stopping)
+            return stage->projects().selectedProjectID();
         return m_talkingIn && stage->projects().project(*m_talkingIn) ? m_talkingIn : std::nullopt;
     }
     std::optional<QuillfernProjectSelection> any()
     {
-        const auto projects = stage->projects().activeProjects();
+        auto projects = stage->projects().activeProjects();
         if (projects.empty()) return std::nullopt;
+        // Not by their last change, which may be a summary that came when it liked.
+        std::ranges::stable_sort(projects, {}, &QuillfernProject::createdAt);
         return stage->projects().selectProject(projects[below(projects.size())].id);
     }
     Steps newSteps()
@@ -547,13 +958,108 @@ private:
         if (!place) return;
         resume(*place);
         m_talkingIn = place->projectID;
+        ++m_talkCount;
     }
-    void startOrStop()
+    void startOrStop() { isTalking() ? stop() : start(); }
+    void start()
     {
-        if (isTalking()) return companion().stopSession();
-        below(2) ? companion().startLiveMode() : companion().startQuickLiveMode();
+        const bool isQuick = below(2);
+        isQuick ? companion().startQuickLiveMode() : companion().startLiveMode();
         stage->run();
         m_talkingIn = companion().memory().atWork.project()->id;
+        ++m_talkCount;
+        for (const auto& [text, project] : expectedWords)
+            EXPECT_FALSE(isQuick && project == m_talkingIn) << text.toStdString();
+    }
+    void stop()
+    {
+        companion().stopSession();
+        m_question = std::nullopt;
+        gate.release();
+    }
+    void say()
+    {
+        if (!isTalking()) return;
+        const QString text = "Word " + QString::number(++m_count);
+        if (const auto current = idAtWork()) expectedWords.emplace(text, *current);
+        talk(text);
+    }
+    // The next thing may not wait for the summary.
+    void sumUp()
+    {
+        if (!isTalking()) return;
+        say();
+        companion().session().endSessionWithSummary();
+        stage->run();
+        if (below(2)) answer();
+        if (below(2)) return below(2) ? start() : resumeAny();
+        ASSERT_TRUE(stage->runUntil([&] { return stage->status() == Status::Disconnected; }));
+    }
+    void askOrAnswer() { m_question ? answer() : ask(); }
+    void ask()
+    {
+        using enum Question::Wish;
+        const auto current = idAtWork();
+        if (!current) return;
+        const Steps seen = expected[*current];
+        const Question asked{.wish = seen.empty() ? Plan : Question::Wish(below(3)),
+            .text = "Question " + QString::number(++m_count) + "?",
+            .isTyped = !isTalking() || below(2),
+            .project = *current,
+            .seen = seen,
+            .brought = newSteps(),
+            .talkCount = m_talkCount};
+        QuillfernWorkingPlanPatch patch{
+            .action = QuillfernWorkingPlanPatchAction::Update, .steps = tasksOf(asked.brought)};
+        if (asked.wish == Finish) patch = allDone;
+        if (asked.wish == Plan) patch = {.titleText = asked.text, .steps = patch.steps};
+        asked.isTyped ? type(asked.text, patch) : havePlanned(asked.text, patch, {});
+        m_question = asked;
+    }
+    void answer()
+    {
+        using enum Question::Wish;
+        const auto asked = std::exchange(m_question, std::nullopt);
+        if (!asked) return;
+        const bool isSameTalk = asked->talkCount == m_talkCount;
+        if (!asked->isTyped && !(isSameTalk && isTalking())) return gate.release(); // nobody waits
+
+        const bool isEnding = stage->status() == Status::Stopping;
+        auto atWork = idAtWork();
+        std::optional<QUuid> target;
+        if (stage->projects().project(asked->project)) target = asked->project;
+        letAnswerIn();
+
+        Steps& steps = expected[asked->project];
+        const auto isLeft = [&](const auto& step) {
+            return std::ranges::count(steps, step.first, &Steps::value_type::first);
+        };
+        if (asked->wish == Plan) {
+            if (!target || !std::ranges::all_of(steps, &Steps::value_type::second)) {
+                target = stage->projects().projects().front().id;
+                EXPECT_FALSE(expected.contains(*target));
+                if (isSameTalk && !isEnding && (!atWork || atWork == asked->project))
+                    atWork = m_talkingIn = target;
+            }
+            expected[*target] = asked->brought;
+        } else if (std::ranges::all_of(asked->seen, isLeft)) {
+            const auto wasSeen = [&](const auto& step) {
+                return std::ranges::count(asked->seen, step.first, &Steps::value_type::first);
+            };
+            const auto added = std::ranges::find_if_not(steps, wasSeen);
+            Steps changed(steps.begin(), added);
+            for (auto& step : changed) step.second |= asked->wish == Finish;
+            std::erase_if(changed, [](const auto& step) { return !step.second; });
+            if (asked->wish == Finish || added == steps.end()) {
+                const auto& rest =
+                    asked->wish == Finish ? Steps(added, steps.end()) : asked->brought;
+                changed.insert(changed.end(), rest.begin(), rest.end());
+                steps = changed;
+            }
+        }
+        if (asked->isTyped && target) expectedWords.emplace(asked->text, *target);
+        const auto& project = companion().memory().atWork.project();
+        EXPECT_EQ(project ? std::optional(project->id) : std::nullopt, atWork);
     }
     void plan()
     {
@@ -603,11 +1109,15 @@ private:
         if (!place) return;
         companion().projects().deleteProject(place->projectID);
         expected.erase(place->projectID);
+        std::erase_if(
+            expectedWords, [&](const auto& word) { return word.second == place->projectID; });
     }
     void changeUser()
     {
+        m_question = std::nullopt;
         const auto signIn = [this](const QString& email) {
             companion().signOut();
+            gate.release();
             stage->signIn(gate.signIn(email));
             ASSERT_TRUE(waitUntilLoaded(*stage));
         };
@@ -619,24 +1129,28 @@ private:
     }
 
     std::optional<QUuid> m_talkingIn;
+    int m_talkCount = 0;
+    std::optional<Question> m_question; // whose answer is out
     int m_count = 0;
 };
 
 TEST_F(RandomPlans, NoStepMovesToAnotherProject)
 {
     const int sequences = std::max(8, qEnvironmentVariableIntValue("SEQUENCES"));
-    for (int seed = 0; seed < sequences && !HasFailure(); ++seed) {
+    const int first = qEnvironmentVariableIntValue("FIRST_SEQUENCE");
+    for (int seed = first; seed < first + sequences && !HasFailure(); ++seed) {
         SCOPED_TRACE(seed);
         random.seed(unsigned(seed));
         for (int step = 0; step < 80 && !HasFailure(); ++step) {
             SCOPED_TRACE(step);
             this->step();
         }
-        runTask([&](std::stop_token stop) { return companion().finish(stop); });
-        startProgram();
-        EXPECT_EQ(held(stage->projects()), expected);
+        expectEverythingStored();
         companion().projects().deleteAllProjects();
+        // Each program's clock starts anew, and a full history drops what looks oldest.
+        companion().screenQuestions().clearScreenQuestionHistory();
         expected.clear();
+        expectedWords.clear();
     }
 }
 

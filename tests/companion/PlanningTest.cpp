@@ -43,7 +43,13 @@ protected:
     static auto apply(LiveCompanionStage& stage, const QString& goal,
         ProjectPlanRequestKind kind = ProjectPlanRequestKind::Plan)
     {
-        return stage.companion->planning().applyProjectPlanResult(plan(stage, goal, kind), goal);
+        return apply(stage, plan(stage, goal, kind), goal);
+    }
+    static std::optional<ProjectPlanAppliedSummary> apply(
+        LiveCompanionStage& stage, const ProjectPlanResult& result, const QString& goal)
+    {
+        return stage.companion->planning().applyProjectPlanResult(
+            result, goal, stage.companion->memory().atWork.place());
     }
     static std::optional<QuillfernWorkingPlan> workingPlan(LiveCompanionStage& stage)
     {
@@ -108,7 +114,7 @@ TEST_F(PlanningTest, AGuidedProjectIsMadeOnce)
         plan(*stage, "Make a short product video", ProjectPlanRequestKind::GuidedProject));
     const auto before = instructions();
     result.sessionTemplate.slug = "Not A Slug";
-    EXPECT_FALSE(stage->companion->planning().applyProjectPlanResult(result, "Goal"));
+    EXPECT_FALSE(apply(*stage, result, "Goal"));
     EXPECT_EQ(instructions(), before);
     EXPECT_EQ(stage->projects().projects().size(), 1);
 }
@@ -123,9 +129,7 @@ TEST_F(PlanningTest, AChallengeIsKeptAsATree)
     const auto items = [&] {
         return stage->projects().planItemsForProject(*stage->projects().selectedProjectID());
     };
-    auto& planning = stage->companion->planning();
-    EXPECT_EQ(
-        planning.applyProjectPlanResult(result, "Goal")->stepCount, received.milestones.size());
+    EXPECT_EQ(apply(*stage, result, "Goal")->stepCount, received.milestones.size());
     EXPECT_TRUE(challenges.isCurrentChallenge(received.id));
     EXPECT_EQ(items()[0].title, milestone.title);
     EXPECT_EQ(items()[0].status, QuillfernProjectPlanItemStatus::Active);
@@ -136,7 +140,7 @@ TEST_F(PlanningTest, AChallengeIsKeptAsATree)
     challenges.updateProgress({.completedStepIDs = {milestone.checkpoints[0].steps[0].id}});
     EXPECT_EQ(items()[2].status, QuillfernProjectPlanItemStatus::Done);
     const auto size = items().size();
-    planning.applyProjectPlanResult(result, "Goal");
+    apply(*stage, result, "Goal");
     EXPECT_EQ(stage->projects().projects().size(), 1);
     EXPECT_EQ(items().size(), size);
     EXPECT_EQ(items()[2].status, QuillfernProjectPlanItemStatus::Done);
@@ -365,7 +369,7 @@ TEST_F(PlanningTest, RandomCommands)
             slugs[random() % slugs.size()], stage.clock.now());
     };
     const auto apply = [&](const ProjectPlanResult& result) {
-        companion.planning().applyProjectPlanResult(result, "Goal");
+        PlanningTest::apply(stage, result, "Goal");
     };
     const auto anyProject = [&] {
         const auto& projects = stage.projects().projects();
@@ -380,7 +384,10 @@ TEST_F(PlanningTest, RandomCommands)
                 .planPatch = patch()});
         },
         [&] { apply(ProjectPlanChallenge{.challenge = challenge()}); },
-        [&] { companion.projects().applyTurn("?", "!", {}, patch()); },
+        [&] {
+            companion.projects().applyTurn(
+                companion.memory().atWork.place(), {"?", "!", {}, patch()});
+        },
         [&] { companion.projects().deleteProject(anyProject()); },
         [&] {
             if (random() % 5 == 0) companion.projects().deleteAllProjects();

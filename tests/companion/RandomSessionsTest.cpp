@@ -68,7 +68,7 @@ private:
     bool hasLoadedMessages()
     {
         try {
-            for (const auto& session : m_stage.projects().sessions())
+            for (const auto& session : std::vector(m_stage.projects().sessions()))
                 runTask([&](std::stop_token stop) {
                     return companion().storage().loadProjectMessages(session.id, stop);
                 });

@@ -61,8 +61,11 @@ private:
             {route, QString::fromUtf8(authorization.mid(7)), QString::fromUtf8(request.body)});
         if (const auto refused = refusedRoutes.find(route); refused != refusedRoutes.end())
             co_return ServiceReply{.status = refused->second};
-        if (const auto answered = answeredRoutes.find(route); answered != answeredRoutes.end())
-            co_return ServiceReply{.status = 200, .body = answered->second};
+        if (const auto answered = answeredRoutes.find(route); answered != answeredRoutes.end()) {
+            const ServiceReply reply{.status = 200, .body = answered->second};
+            co_await hold(route, stop);
+            co_return reply;
+        }
         // What has arrived is done, whether its asker stays or not.
         const HttpReply reply = co_await m_http.send(
             {.url = QUrl(m_serviceAddress.toString() + request.path),
@@ -70,13 +73,16 @@ private:
                 .body = request.body},
             m_stop.get_token());
         if (network == Network::LosesReplies) co_return ServiceReply{.status = 504};
-        if (heldRoute && (heldRoute->isEmpty() || *heldRoute == route)) {
-            ++heldReplies;
-            const auto released = m_released;
-            co_await released.result(stop);
-            --heldReplies;
-        }
+        co_await hold(route, stop);
         co_return ServiceReply{.status = reply.status, .body = reply.body};
+    }
+    Task<> hold(QString route, std::stop_token stop)
+    {
+        if (!heldRoute || (!heldRoute->isEmpty() && *heldRoute != route)) co_return;
+        ++heldReplies;
+        const auto released = m_released;
+        co_await released.result(stop);
+        --heldReplies;
     }
 
     Service m_service{":memory:"};

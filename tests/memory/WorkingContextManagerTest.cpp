@@ -70,10 +70,9 @@ TEST_F(WorkingContextManager, TellsOnlyOfTheProjectAtWork)
         Snapshot{.recentEvents = {{"2F8FAD5B-D9CB-469F-A165-70867728950E",
                      QuillfernWorkingContextEventKind::UserQuestion, "Older version", clock.now()}},
             .activePlan = Plan{.titleText = "Stored", .steps = {{"a", "A"}}}});
-    work = {site, "", {}};
-    manager.applyTurn("Site?", "");
     work = {video, "", {}};
-    manager.applyTurn("Video?", "");
+    manager.applyTurn("Site?", "", {}, site);
+    manager.applyTurn("Video?", "", {}, video);
     const auto events = [&] {
         QStringList texts;
         for (const auto& event : manager.currentSnapshot().recentEvents) texts += event.text;

@@ -139,6 +139,24 @@ TEST_F(ProjectPanelsTest, TheHistoryIsWholeOnASmallScreen)
     EXPECT_TRUE(fills({640, 560}));
 }
 
+TEST_F(ProjectPanelsTest, ASlowResumeTakesOverNoTalkThatHasBegunSince)
+{
+    const auto stage = program();
+    CompanionManager& companion = *stage->companion;
+    const auto blog = companion.projects().addProject({.title = "Blog"});
+    ProjectChoice choice(companion, stage->clock);
+    bool areLoaded = false;
+    const Observation loading =
+        stage->projects().messages.observeChanges([&](const auto&) { areLoaded = true; });
+    choice.resumeProject(blog.projectID);
+    stage->run(); // it waits for the project's messages
+    companion.startQuickLiveMode();
+    ASSERT_TRUE(waitUntil([&] { return areLoaded; }));
+    stage->run();
+    EXPECT_EQ(stage->status(), GeminiLiveSessionStatus::Connected);
+    EXPECT_FALSE(companion.memory().atWork.is(blog.projectID));
+}
+
 TEST_F(ProjectPanelsTest, TheHistoryFollowsWhatItShows)
 {
     const auto stage = program();

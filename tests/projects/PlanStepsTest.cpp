@@ -207,6 +207,30 @@ TEST(PlanSteps, AreInsertedAndRemoved)
 }
 
 // Whatever a patch does to the steps that are seen, nothing else is lost.
+TEST(PlanSteps, ALatePatchUndoesNothingThatHappenedSince)
+{
+    const Patch firstIsDone{
+        .updatedSteps = {{"1", "Step 1", {}, Done}, {"2", "Step 2", {}, Active}}};
+    const Patch allDone{.action = Action::Complete};
+    const Patch longer{.insertedSteps = {{{"3", "Step 3"}}}};
+    const Patch rewritten{.steps = {{"1", "Sing"}, {"2", "Dance"}}};
+    const struct {
+        Patch meanwhile;
+        Patch late;
+        const char* statuses;
+    } cases[] = {{{}, firstIsDone, "done active"},
+        {{.updatedSteps = {{"2", "Step 2", {}, Skipped}}}, firstIsDone, "done skipped"},
+        {longer, firstIsDone, "done active pending"}, {longer, allDone, "done done pending"},
+        {longer, rewritten, "refused"}, {rewritten, firstIsDone, "refused"},
+        {rewritten, allDone, "refused"}};
+    for (const auto& each : cases) {
+        const auto items =
+            patchedSince(planOf(2), patched(each.meanwhile, planOf(2)), each.late, at(90));
+        EXPECT_EQ(items ? statusesOf(*items) : "refused", each.statuses) << &each - cases;
+    }
+    EXPECT_FALSE(patchedSince({}, planOf(2), firstIsDone, at(90))) << "there was no plan";
+}
+
 TEST(PlanSteps, RandomChanges)
 {
     std::mt19937 random(7);

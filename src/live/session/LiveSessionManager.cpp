@@ -305,6 +305,12 @@ void LiveSessionManager::stop()
     m_companion.deliver(); // the program may be about to quit
 }
 
+void LiveSessionManager::finishEndingSession()
+{
+    if (m_state.status() == Status::Stopping) return stop();
+    m_companion.deliver();
+}
+
 void LiveSessionManager::discardSession()
 {
     m_state.latestSessionSummary.set(std::nullopt);

@@ -28,10 +28,15 @@ public:
 
     const LiveSessionState& state() const { return m_state; }
 
+    // From the call that starts it, which the state tells a turn later.
+    bool isRunning() const { return m_state.isActive() || m_start.isRunning(); }
+
     void start();
     void restartSession();
     void stop();
     void endSessionWithSummary();
+    // Waits no longer for a summary. Afterwards the companion has heard all of the last session.
+    void finishEndingSession();
     void discardSession(); // leaves no trace in the history
     void clearSessionSummary(); // and what was said in a session that has ended
 
