@@ -15,6 +15,8 @@ constexpr qsizetype shortestUtterance = Voice::sampleRate * 2 / 10;
 // Between an item's end and its response's end. Who asks for the next response too early is
 // refused.
 constexpr auto endOfResponse = 20ms;
+
+std::string utteranceID(int number) { return "item_utterance_" + std::to_string(number); }
 }
 
 OpenAISocket::OpenAISocket(std::unique_ptr<QWebSocket> newSocket, Clock& clock, LiveOrders& orders,
@@ -178,7 +180,8 @@ void OpenAISocket::speechStarted()
 
 void OpenAISocket::speechStopped()
 {
-    sendEvent("input_audio_buffer.speech_stopped");
+    sendEvent(
+        "input_audio_buffer.speech_stopped", {{"item_id", utteranceID(m_utteranceCount + 1)}});
     takeUtterance();
     stopResponse(); // one that was asked for while the user spoke
     respond();
@@ -188,7 +191,7 @@ void OpenAISocket::takeUtterance()
 {
     m_bufferedBytes = 0;
     m_utterance = m_ear.end();
-    sendEvent("input_audio_buffer.committed");
+    sendEvent("input_audio_buffer.committed", {{"item_id", utteranceID(++m_utteranceCount)}});
 }
 
 void OpenAISocket::stopResponse()
@@ -208,9 +211,10 @@ Task<> OpenAISocket::perform(QString responseID, std::stop_token stop)
 {
     sendEvent("response.created", {{"response", {{"id", toJson(responseID)}}}});
     if (const auto utterance = std::exchange(m_utterance, std::nullopt)) {
+        const std::string id = utteranceID(m_utteranceCount);
         m_next = co_await turnForSpeech(m_model, *utterance, stop);
         sendEvent("conversation.item.input_audio_transcription.completed",
-            {{"transcript", toJson(m_next->heard)}});
+            {{"item_id", id}, {"transcript", toJson(m_next->heard)}});
     }
     QString speech;
     if (m_next) {

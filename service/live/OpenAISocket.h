@@ -48,6 +48,7 @@ private:
     // What the next response answers: speech, a turn that is ready, or the outputs of the last
     // one's calls.
     std::optional<SpeechRecognizer::Utterance> m_utterance;
+    int m_utteranceCount = 0;
     std::optional<LiveTurn> m_next;
     std::optional<LiveTurn> m_calling;
     std::map<QString, Json> m_outputs;

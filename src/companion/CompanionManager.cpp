@@ -185,7 +185,8 @@ LiveSessionManager::Services CompanionManager::sessionServices()
         .challenges = m_memory.challenges,
         .clientContext = m_services.clientContext,
         .settings = m_services.settings,
-        .clock = m_services.clock};
+        .clock = m_services.clock,
+        .standardProvider = m_services.standardProvider};
 }
 
 Task<GeminiLiveSessionSummary> CompanionManager::summarize(

@@ -12,6 +12,7 @@ struct CompanionSurroundings {
     BetaAccessManager& account;
     Backend backend;
     LiveSessionManager::MakeClient makeClient;
+    QuillfernLiveProvider standardProvider = QuillfernLiveProvider::Gemini;
     LiveSessionInputs inputs;
     CompanionPermissions::TakePicture takePicture;
     const Permissions& permissions;

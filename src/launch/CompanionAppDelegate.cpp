@@ -57,6 +57,7 @@ CompanionSurroundings CompanionAppDelegate::companionServices()
             [this](auto provider, auto setup) {
                 return m_providers.makeClient(provider, std::move(setup));
             },
+        .standardProvider = standardProvider(environment()),
         .inputs = m_devices.inputs(),
         .takePicture =
             [this](double seconds, std::stop_token stop) {

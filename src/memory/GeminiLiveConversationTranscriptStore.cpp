@@ -12,23 +12,57 @@ const Entries& GeminiLiveConversationTranscriptStore::appendChunk(
 {
     const QString chunk = sanitizedTranscriptChunk(text);
     if (chunk.isEmpty()) return m_displayEntries;
+    const bool continues = continuesLastEntry(chunk, speaker, now);
+    addChunk(chunk, speaker, continues ? m_entries.back().id : m_nextEntryID++, now);
+    return m_displayEntries;
+}
 
-    if (continuesLastEntry(chunk, speaker, now)) {
-        setLastText(mergedTranscriptText(m_entries.back().text, chunk));
-    } else {
+void GeminiLiveConversationTranscriptStore::appendEntry(
+    const QString& text, Speaker speaker, const QDateTime& now)
+{
+    const QString whole = sanitizedTranscriptChunk(text);
+    if (whole.isEmpty()) return;
+    addChunk(whole, speaker, m_nextEntryID++, now);
+    m_displayEntries.back().text = displayText(whole);
+    completeCurrentEntry(speaker, now);
+}
+
+qint64 GeminiLiveConversationTranscriptStore::reserveEntry(Speaker speaker, const QDateTime& now)
+{
+    const bool isAtIt = m_currentEntryID && m_entries.back().speaker == speaker
+        && isLastEntryNewest() && isSoonAfter(m_lastChunkDates.at(speaker), now);
+    return isAtIt ? *m_currentEntryID : m_nextEntryID++;
+}
+
+void GeminiLiveConversationTranscriptStore::insertChunk(
+    const QString& text, Speaker speaker, qint64 entryID, const QDateTime& now)
+{
+    const QString chunk = sanitizedTranscriptChunk(text);
+    if (!chunk.isEmpty()) addChunk(chunk, speaker, entryID, now);
+}
+
+void GeminiLiveConversationTranscriptStore::addChunk(
+    const QString& chunk, Speaker speaker, qint64 entryID, const QDateTime& now)
+{
+    auto entry = std::ranges::lower_bound(m_entries, entryID, {}, &GeminiLiveTranscriptEntry::id);
+    const auto index = entry - m_entries.begin();
+    if (entry == m_entries.end()) {
         if (m_currentEntryID) completeCurrentEntry(m_entries.back().speaker, now);
-        m_currentEntryID = m_nextEntryID++;
-        m_entries.push_back({*m_currentEntryID, speaker, {}});
-        m_displayEntries.push_back(m_entries.back());
-        setLastText(chunk);
-        if (qsizetype(m_entries.size()) > m_limits.maximumEntryCount) {
-            m_entries.erase(m_entries.begin());
-            m_displayEntries.erase(m_displayEntries.begin());
-        }
+        m_currentEntryID = entryID;
+    }
+    if (entry != m_entries.end() && entry->id == entryID) {
+        entry->text = mergedTranscriptText(entry->text, chunk);
+    } else {
+        entry = m_entries.insert(entry, {entryID, speaker, chunk});
+        m_displayEntries.insert(m_displayEntries.begin() + index, *entry);
+    }
+    m_displayEntries[index].text = displayText(withoutSpacesInChinese(entry->text));
+    if (qsizetype(m_entries.size()) > m_limits.maximumEntryCount) {
+        m_entries.erase(m_entries.begin());
+        m_displayEntries.erase(m_displayEntries.begin());
     }
     m_lastChunkDates[speaker] = now;
     if (!m_currentEntryID) m_lastCompletionDates[speaker] = now;
-    return m_displayEntries;
 }
 
 const Entries& GeminiLiveConversationTranscriptStore::completeCurrentEntry(
@@ -46,16 +80,28 @@ bool GeminiLiveConversationTranscriptStore::continuesLastEntry(
 {
     if (m_entries.empty() || m_entries.back().speaker != speaker) return false;
     const auto& dates = m_currentEntryID ? m_lastChunkDates : m_lastCompletionDates;
-    const bool isSoon = dates.at(speaker).msecsTo(now) <= m_limits.newSegmentIdleGap.count();
+    const bool isSoon = isSoonAfter(dates.at(speaker), now);
     const bool repeatsEntry = chunk.startsWith(m_entries.back().text);
     // Services repeat the whole text of an entry that has just ended.
-    return m_currentEntryID ? isSoon || repeatsEntry : isSoon && repeatsEntry;
+    return m_currentEntryID ? isSoon || repeatsEntry
+                            : isSoon && repeatsEntry && isLastEntryNewest();
 }
 
-void GeminiLiveConversationTranscriptStore::setLastText(const QString& text)
+bool GeminiLiveConversationTranscriptStore::isSoonAfter(
+    const QDateTime& date, const QDateTime& now) const
 {
-    m_entries.back().text = text;
-    m_displayEntries.back().text = tailTruncatedTranscriptText(
+    return date.msecsTo(now) <= m_limits.newSegmentIdleGap.count();
+}
+
+// None is reserved behind it.
+bool GeminiLiveConversationTranscriptStore::isLastEntryNewest() const
+{
+    return m_entries.back().id + 1 == m_nextEntryID;
+}
+
+QString GeminiLiveConversationTranscriptStore::displayText(const QString& text) const
+{
+    return tailTruncatedTranscriptText(
         normalizedTranscriptTerms(text), m_limits.maximumEntryCharacterCount);
 }
 

@@ -28,6 +28,16 @@ public:
     const Entries& appendChunk(
         const QString& text, GeminiLiveTranscriptSpeaker speaker, const QDateTime& now);
     const Entries& completeCurrentEntry(GeminiLiveTranscriptSpeaker speaker, const QDateTime& now);
+    // A whole entry that was written, not spoken: its spaces are meant.
+    void appendEntry(
+        const QString& text, GeminiLiveTranscriptSpeaker speaker, const QDateTime& now);
+
+    // For words that may come after those that follow them: the id of the entry that the speaker
+    // is still at, or of one that is not there until it gets a chunk. Ids keep the entries' order.
+    qint64 reserveEntry(GeminiLiveTranscriptSpeaker speaker, const QDateTime& now);
+    void insertChunk(const QString& text, GeminiLiveTranscriptSpeaker speaker, qint64 entryID,
+        const QDateTime& now);
+
     void reset() { *this = GeminiLiveConversationTranscriptStore(m_limits); }
 
     // As merged from the chunks, oldest first.
@@ -47,7 +57,11 @@ private:
 
     bool continuesLastEntry(
         const QString& chunk, GeminiLiveTranscriptSpeaker speaker, const QDateTime& now) const;
-    void setLastText(const QString& text);
+    bool isSoonAfter(const QDateTime& date, const QDateTime& now) const;
+    bool isLastEntryNewest() const;
+    void addChunk(const QString& chunk, GeminiLiveTranscriptSpeaker speaker, qint64 entryID,
+        const QDateTime& now);
+    QString displayText(const QString& text) const;
 
     Limits m_limits;
     Entries m_entries;

@@ -27,11 +27,23 @@ QString mergedTranscriptText(const QString& existing, const QString& incoming)
     if ((' ' + existing).endsWith(' ' + incoming)) return existing;
     if (incoming.startsWith(existing)) return incoming;
 
+    // ", my name" goes on without a space, ".NET" doesn't.
+    static const QRegularExpression punctuation("^[,.;:!?…]+(?: |$)");
+    if (incoming.contains(punctuation)) return existing + incoming;
+
     const QStringList said = existing.split(' ', Qt::SkipEmptyParts);
     const QStringList heard = incoming.split(' ', Qt::SkipEmptyParts);
     qsizetype overlap = std::min({qsizetype(24), said.size(), heard.size()});
     while (!std::equal(said.end() - overlap, said.end(), heard.begin())) --overlap;
     return (QStringList(existing) + heard.sliced(overlap)).join(' ');
+}
+
+QString withoutSpacesInChinese(QString text)
+{
+    static const QRegularExpression spaces("(?<=\\p{Han}) (?=\\p{Han}|[,.;:!?…]+(?![A-Za-z0-9]))"
+                                           "| (?=[，。、；：！？（）「」『』《》])"
+                                           "|(?<=[，。、；：！？（）「」『』《》]) ");
+    return text.remove(spaces);
 }
 
 QString normalizedTranscriptTerms(QString text)

@@ -11,6 +11,8 @@ QString cleanedTranscriptChunk(const QString& text);
 QString sanitizedTranscriptChunk(const QString& text);
 // A service may send the next piece, the whole text so far, or a piece that overlaps the last one.
 QString mergedTranscriptText(const QString& existing, const QString& incoming);
+// Services put spaces between the words of a language that has none.
+QString withoutSpacesInChinese(QString text);
 // Corrects what is often misheard.
 QString normalizedTranscriptTerms(QString text);
 // The end of a long text, from a whole word on.

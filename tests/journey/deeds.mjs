@@ -162,14 +162,6 @@ export async function startChallengeOnWebsite(quillfern, browserPort) {
     await press("Return");
 }
 
-export async function chooseProvider(quillfern, title) {
-    const panel = await quillfern.openFromTray();
-    await choose(panel.getByRole("button", { name: "Settings" }));
-    await choose(panel.getByRole("radio", { name: title }));
-    await press("Escape");
-    await panel.getByRole("heading", { name: "Quillfern" }).waitFor();
-}
-
 export async function darken(quillfern) {
     const panel = await quillfern.openFromTray();
     await choose(panel.getByRole("button", { name: "Settings" }));

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { makeBrowser } from "./Browser.mjs";
-import { chooseProvider, endSession, goThroughOnboarding } from "./deeds.mjs";
+import { endSession, goThroughOnboarding } from "./deeds.mjs";
 import { Peer } from "./Peer.mjs";
 import { choose } from "./Pages.mjs";
 import { travel } from "./Quillfern.mjs";
@@ -86,7 +86,6 @@ test("With a key for Gemini, all is real from the first session on", (t) =>
 test("So it is with a key for OpenAI, which also searches the web", (t) =>
     travel(t, async (quillfern, desktop) => {
         const peer = await startWithKey(quillfern, desktop, "OPENAI");
-        await chooseProvider(quillfern, "GPT Realtime"); // as developers may
         await goThroughSession(quillfern, desktop, peer, true);
     }),
 );

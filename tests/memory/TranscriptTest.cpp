@@ -19,7 +19,9 @@ TEST(Transcript, JoinsTheChunksOfAnUtterance)
             {"I want to", "to go home", "I want to go home"},
             {"I want to go home", "go home now", "I want to go home now"},
             {"one two", "two one two", "one two one two"}, {"This", "is", "This is"},
-            {"This is a", "a", "This is a"}, {"a banana", "ana", "a banana ana"}})
+            {"This is a", "a", "This is a"}, {"a banana", "ana", "a banana ana"},
+            {"Hello", ", my name", "Hello, my name"}, {"Done", "?!", "Done?!"},
+            {"Use", ".NET", "Use .NET"}, {"git add", "git add .", "git add ."}})
         EXPECT_EQ(mergedTranscriptText(first, second), merged);
 }
 
@@ -98,6 +100,38 @@ TEST(Transcript, AbsorbsARepeatedEndingOnly)
     store.completeCurrentEntry(Gemini, at(9));
     store.appendChunk("now", Gemini, at(13));
     EXPECT_EQ(store.transcriptText(Gemini), "All done now\nnow\nnow");
+}
+
+TEST(Transcript, KeepsAPlaceForWordsThatComeLate)
+{
+    Store store({.maximumEntryCount = 3});
+    const qint64 first = store.reserveEntry(User, at(0));
+    store.appendChunk("It is", Gemini, at(1));
+    store.insertChunk("Two and", User, first, at(2));
+    store.appendChunk("four", Gemini, at(2));
+    store.insertChunk("two?", User, first, at(9));
+    EXPECT_EQ(store.transcriptText(), "You: Two and two?\nQuillfern: It is four");
+    EXPECT_EQ(store.currentEntryID(), 2);
+
+    store.appendChunk("And", User, at(10));
+    EXPECT_EQ(store.reserveEntry(User, at(11)), 3) << "the entry that is still being spoken";
+    store.appendChunk("Yes?", Gemini, at(12));
+    store.insertChunk("again", User, first, at(13)); // has scrolled away
+    EXPECT_EQ(store.transcriptText(), "Quillfern: It is four\nYou: And\nQuillfern: Yes?");
+}
+
+TEST(Transcript, ShowsSpokenChineseWithoutSpaces)
+{
+    for (const auto& [spoken, shown] : std::vector<std::array<QString, 2>>{
+             {"你手里 拿的 是", "你手里拿的是"}, {"好 ， 我 看 看 。", "好，我看看。"},
+             {"是 吗 ?", "是吗?"}, {"用 Python 3 写 .gitignore", "用 Python 3 写 .gitignore"},
+             {"안녕 하세요", "안녕 하세요"}})
+        EXPECT_EQ(withoutSpacesInChinese(spoken), shown);
+
+    Store store({});
+    store.appendChunk("你 好", User, at(0));
+    store.appendEntry("甲 乙", User, at(1));
+    EXPECT_EQ(store.transcriptText(User), "你好\n甲 乙");
 }
 
 TEST(Transcript, ForgetsTheOldestEntries)

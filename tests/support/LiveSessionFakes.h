@@ -28,6 +28,7 @@ public:
         confirmation.fail(std::make_exception_ptr(Cancelled{}));
     }
     void sendAudio(const QByteArray&) override { log << "audio"; }
+    void setTalkKeyHeld(bool) override { }
     void sendActivityStart() override { log << "start"; }
     void sendActivityEnd() override { log << "end"; }
     void sendAudioStreamEnd() override { log << "stream end"; }
@@ -116,7 +117,8 @@ public:
     }
     std::optional<SharedScreen> selectedScreen() const override
     {
-        return isOn ? std::optional(SharedScreen{.number = number, .name = "Built-in"}) : std::nullopt;
+        return isOn ? std::optional(SharedScreen{.number = number, .name = "Built-in"})
+                    : std::nullopt;
     }
     std::optional<QSize> selectedCapturePixelSize() const override { return QSize(1920, 1080); }
 

@@ -44,7 +44,7 @@ public:
             int& count;
             ~End() { --count; }
         } const end{openRequests};
-        if (holdsReplies) co_await Promise<bool>().result(stop);
+        if (holdsReplies) co_await heldReplies.result(stop);
         co_return reply;
     }
 
@@ -53,6 +53,7 @@ public:
     std::vector<ServiceRequest> requests;
     ServiceReply reply = ServiceReply::json({{"name", "a/b+c=="}, {"value", "secret"}});
     bool holdsReplies = false;
+    Promise<bool> heldReplies; // lets them go
     int openRequests = 0;
 
     std::vector<std::unique_ptr<QWebSocket>> sockets;

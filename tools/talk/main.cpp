@@ -59,7 +59,7 @@ int main(int argc, char** argv)
     QCommandLineParser parser;
     parser.setApplicationDescription("Holds a live session from the terminal.");
     parser.addHelpOption();
-    const QCommandLineOption provider("provider", "gemini or openai_realtime.", "name", "gemini");
+    const QCommandLineOption provider("provider", "gemini or openai_realtime.", "name");
     const QCommandLineOption pushToTalk("push-to-talk", "Speak while the talk key is held.");
     const QCommandLineOption sound(
         "sound", "Speak this WAV file instead of the microphone.", "file");
@@ -134,7 +134,8 @@ int main(int argc, char** argv)
                                    .challenges = challenges,
                                    .clientContext = context,
                                    .settings = settings,
-                                   .clock = clock},
+                                   .clock = clock,
+                                   .standardProvider = standardProvider()},
         {.microphone = microphone,
             .playback = playback,
             .screen = parser.isSet(noScreen) ? static_cast<LiveScreen&>(hiddenScreen) : realScreen,
@@ -162,13 +163,12 @@ int main(int argc, char** argv)
         }),
         // Each entry once, when it is complete.
         state.inFlightTranscriptEntryID.observeChanges(
-            [&state, printed = qint64(0)](std::optional<qint64> inFlight) mutable {
+            [&state, printed = std::set<qint64>()](std::optional<qint64> inFlight) mutable {
                 for (const auto& entry : state.fullSessionTranscript().entries()) {
-                    if (entry.id <= printed || entry.id == inFlight) continue;
-                    printed = entry.id;
+                    if (entry.id == inFlight || !printed.insert(entry.id).second) continue;
                     print(transcriptText({entry}));
                 }
-                if (state.fullSessionTranscript().isEmpty()) printed = 0;
+                if (state.fullSessionTranscript().isEmpty()) printed.clear();
             })};
 
     if (const auto chosen = valueNamed<QuillfernLiveProvider>(parser.value(provider));

@@ -89,9 +89,9 @@ void GeminiLiveClient::disconnect()
 {
     RealtimeClient::disconnect();
     m_recentToolCalls = {};
-    m_isActivityOpen = m_isModelTurn = false;
+    m_isTalkKeyHeld = m_isActivityOpen = m_isModelTurn = false;
     m_screenContext.clear();
-    m_status.clear();
+    m_waitingTexts.clear();
 }
 
 Task<WebSocket::Request> GeminiLiveClient::authorize(QString resumptionHandle, std::stop_token stop)
@@ -140,11 +140,19 @@ void GeminiLiveClient::sendAudio(const QByteArray& pcm16)
     sendRealtimeInput("audio", inlineData(pcm16, "audio/pcm;rate=16000"));
 }
 
+void GeminiLiveClient::setTalkKeyHeld(bool isHeld)
+{
+    if (!managesActivity()) return;
+    m_isTalkKeyHeld = isHeld;
+    sendWaitingTextsIfFree();
+}
+
 void GeminiLiveClient::sendActivityStart()
 {
     if (!managesActivity()) return;
     m_isActivityOpen = true;
     sendRealtimeInput("activityStart", Json::object());
+    sendWaitingTexts();
 }
 
 void GeminiLiveClient::sendActivityEnd()
@@ -173,23 +181,28 @@ void GeminiLiveClient::sendText(const QString& text)
         m_screenContext = input;
         return;
     }
-    // An activity would interrupt the model.
-    if (managesActivity() && m_isModelTurn && isStatus(input)) {
-        m_status = input;
-        return;
-    }
     if (!m_screenContext.isEmpty())
         input = std::exchange(m_screenContext, QString()) + "\n\n" + input;
+    m_waitingTexts += input;
+    sendWaitingTextsIfFree();
+}
+
+void GeminiLiveClient::sendWaitingTextsIfFree()
+{
+    if (!managesActivity()) return sendWaitingTexts();
     // Where the model doesn't find out by itself when the user acts, it answers only activities.
+    // These interrupt it, which no status is worth.
+    if (m_waitingTexts.isEmpty() || m_isTalkKeyHeld
+        || (m_isModelTurn && std::ranges::all_of(m_waitingTexts, isStatus)))
+        return;
     sendActivityStart();
-    sendRealtimeInput("text", toJson(input));
     sendActivityEnd();
 }
 
-void GeminiLiveClient::endModelTurn()
+void GeminiLiveClient::sendWaitingTexts()
 {
-    m_isModelTurn = false;
-    sendText(std::exchange(m_status, QString()));
+    for (const QString& text : std::exchange(m_waitingTexts, {}))
+        sendRealtimeInput("text", toJson(text));
 }
 
 void GeminiLiveClient::sendRealtimeInput(const char* kind, Json value)
@@ -237,7 +250,10 @@ void GeminiLiveClient::handleServerMessage(const Json& message)
 
 void GeminiLiveClient::handleServerContent(const Json& content)
 {
-    if (isTrue(content, "interrupted")) tell().onInterrupted();
+    if (isTrue(content, "interrupted")) {
+        m_isModelTurn = true; // its end follows
+        tell().onInterrupted();
+    }
     if (const Json* transcript = objectValue(content, {"inputTranscription"}))
         if (const auto text = textValue(*transcript, {"text"})) tell().onInputTranscript(*text);
     if (const Json* transcript = objectValue(content, {"outputTranscription"}))
@@ -257,9 +273,23 @@ void GeminiLiveClient::handleServerContent(const Json& content)
     for (const Json& part : parts)
         if (const auto audio = audioOf(part)) tell().onAudioData(*audio);
 
-    if (endsModelTurn(content)) tell().onModelTurnComplete();
-    // The end of its generation isn't that of its voice.
-    if (isTrue(content, "turnComplete")) endModelTurn();
+    if (isTrue(content, "turnComplete"))
+        handleTurnComplete(content);
+    else if (endsModelTurn(content))
+        tell().onModelTurnComplete();
+}
+
+// Comes when the voice has been played, which is later than the end of its generation.
+void GeminiLiveClient::handleTurnComplete(const Json& content)
+{
+    const bool isEmpty = !std::exchange(m_isModelTurn, false);
+    if (textValue(content, {"interactionStatus"}) == "IN_PROGRESS") {
+        tell().onModelWorkGoesOn();
+    } else {
+        tell().onModelTurnComplete();
+        if (isEmpty) tell().onModelTurnEmpty();
+    }
+    sendWaitingTextsIfFree();
 }
 
 void GeminiLiveClient::handleToolCall(const Json& toolCall)
@@ -272,7 +302,8 @@ void GeminiLiveClient::handleToolCall(const Json& toolCall)
         const auto tool = valueNamed<LiveTool>(name);
         const Json arguments = toolArguments(call, {"args", "arguments"});
         Json response;
-        if (tool && m_recentToolCalls.isRepeated(*tool, arguments, m_clock.now()))
+        if (tool && !tell().isOutputIgnored()
+            && m_recentToolCalls.isRepeated(*tool, arguments, m_clock.now()))
             response = {{"result", "duplicate_ignored"}};
         else if (tool == LiveTool::ThinkInDetail && isPlanDrafted)
             response = toolErrorResponse("superseded_by_plan_drafting",

@@ -21,6 +21,7 @@ public:
     void disconnect() final;
 
     void sendAudio(const QByteArray& pcm16) override;
+    void setTalkKeyHeld(bool isHeld) override;
     void sendActivityStart() override;
     void sendActivityEnd() override;
     void sendAudioStreamEnd() override;
@@ -35,13 +36,11 @@ private:
 
     void handleServerMessage(const Json& message) override;
     void handleServerContent(const Json& content);
+    void handleTurnComplete(const Json& content);
     void handleToolCall(const Json& toolCall);
 
-    bool managesActivity() const
-    {
-        return m_setup.activityDetectionMode == GeminiLiveActivityDetectionMode::ClientManaged;
-    }
-    void endModelTurn();
+    void sendWaitingTextsIfFree();
+    void sendWaitingTexts();
     void sendRealtimeInput(const char* kind, Json value);
     // Dropped before the setup is confirmed.
     void sendClientPayload(const QByteArray& kind, const Json& payload);
@@ -49,9 +48,10 @@ private:
     GeminiLiveTokenProvider& m_tokenProvider;
     const Settings& m_settings;
     RecentToolCalls m_recentToolCalls;
+    bool m_isTalkKeyHeld = false;
     bool m_isActivityOpen = false;
-    bool m_isModelTurn = false;
-    QString m_status; // for the end of the model's turn
+    bool m_isModelTurn = false; // something of it has come
+    QStringList m_waitingTexts; // for the next activity
     QString m_screenContext; // goes with the next text, or the model might answer it alone
     std::optional<int> m_resumedPayloadCount; // of a resumed connection, up to the last one logged
 };

@@ -1,16 +1,15 @@
 #include "LiveProviders.h"
 
 #include "app/Configuration.h"
-#include "base/Environment.h"
 
 LiveProviders::LiveProviders(LiveService service, const Settings& settings, Clock& clock,
     const QProcessEnvironment& environment)
     : m_settings(settings)
     , m_clock(clock)
     , m_geminiTokens(service,
-          {geminiBaseURL(environment), environmentText(environment, "GEMINI_API_KEY")}, clock)
-    , m_openAITokens(
-          service, {openAIBaseURL(environment), environmentText(environment, "OPENAI_API_KEY")})
+          {geminiBaseURL(environment), ownKey(QuillfernLiveProvider::Gemini, environment)}, clock)
+    , m_openAITokens(service,
+          {openAIBaseURL(environment), ownKey(QuillfernLiveProvider::OpenAIRealtime, environment)})
     , m_webSearch(service)
 {
 }

@@ -13,12 +13,32 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// Marks what may come too late, when the answer that it concerns is already over.
+// Marks what may come too late, when the answer or the speech that it concerns is already over.
 constexpr auto lateEventID = "stop-answer";
 constexpr int bytesPerMillisecond = 24 * 2;
 
-bool isFunctionCall(const Json& item) { return textValue(item, {"type"}) == "function_call"; }
+// Not one that the user has cut off, even if its arguments are whole.
+bool isFunctionCall(const Json& item)
+{
+    return textValue(item, {"type"}) == "function_call"
+        && textValue(item, {"status"}) != "incomplete";
+}
 
+QString itemID(const Json& event) { return textValue(event, {"item_id"}).value_or(QString()); }
+
+}
+
+OpenAIRealtimeClient::OpenAIRealtimeClient(QuillfernLiveClientSetup setup,
+    const OpenAIRealtimeTokenProvider& tokenProvider,
+    const OpenAIRealtimeWebSearchClient* webSearchClient, Clock& clock)
+    : RealtimeClient(std::move(setup), clock)
+    , m_tokenProvider(tokenProvider)
+    , m_webSearchClient(webSearchClient)
+    , m_latency(clock, m_setup.modelName)
+    , m_responses(clock,
+          {.create = [this](const QString& eventID) { createResponse(eventID); },
+              .cancel = [this] { cancelResponse(); }})
+{
 }
 
 void OpenAIRealtimeClient::disconnect()
@@ -26,7 +46,9 @@ void OpenAIRealtimeClient::disconnect()
     RealtimeClient::disconnect();
     m_webSearches.clear();
     m_latency.reset();
-    m_hasPendingInputAudio = m_isResponseActive = m_isResponseWanted = false;
+    m_responses.reset();
+    m_hasPendingInputAudio = m_isTalkKeyHeld = m_isActivityOpen = m_hasCalledTools = false;
+    m_transcribedItemID.clear();
     m_spokenItems.clear();
     m_truncation = std::nullopt;
 }
@@ -58,27 +80,50 @@ void OpenAIRealtimeClient::sendAudio(const QByteArray& pcm16)
     send({{"type", "input_audio_buffer.append"}, {"audio", pcm16.toBase64().toStdString()}});
 }
 
+void OpenAIRealtimeClient::setTalkKeyHeld(bool isHeld)
+{
+    if (!managesActivity()) return;
+    m_isTalkKeyHeld = isHeld;
+    followTalkKey();
+}
+
 void OpenAIRealtimeClient::sendActivityStart()
 {
-    if (m_setup.activityDetectionMode != GeminiLiveActivityDetectionMode::ClientManaged) return;
-    m_hasPendingInputAudio = m_isResponseWanted = false;
-    if (m_isResponseActive) send({{"type", "response.cancel"}, {"event_id", lateEventID}});
+    if (!managesActivity()) return;
+    m_isActivityOpen = true;
+    followTalkKey();
+    m_hasPendingInputAudio = false;
     send({{"type", "input_audio_buffer.clear"}});
 }
 
 void OpenAIRealtimeClient::sendActivityEnd()
 {
-    if (m_setup.activityDetectionMode != GeminiLiveActivityDetectionMode::ClientManaged) return;
-    if (!std::exchange(m_hasPendingInputAudio, false)) return;
-    m_latency.beginTurn();
-    send({{"type", "input_audio_buffer.commit"}});
-    requestResponse();
+    if (!managesActivity()) return;
+    if (std::exchange(m_hasPendingInputAudio, false)) {
+        m_latency.beginTurn();
+        send({{"type", "input_audio_buffer.commit"}});
+        m_responses.request();
+    }
+    m_isActivityOpen = false;
+    followTalkKey();
 }
 
+void OpenAIRealtimeClient::followTalkKey()
+{
+    const bool isSpeaking = m_isTalkKeyHeld || m_isActivityOpen;
+    // Also when no response is known of: word of it may be on its way.
+    if (isSpeaking && !m_responses.isUserSpeaking()) cancelResponse();
+    m_responses.setUserSpeaking(isSpeaking);
+}
+
+// The provider finds the end of a speech only in the sound that follows it.
 void OpenAIRealtimeClient::sendAudioStreamEnd()
 {
-    if (m_setup.activityDetectionMode == GeminiLiveActivityDetectionMode::ServerAutomatic)
-        m_hasPendingInputAudio = false;
+    if (managesActivity() || !m_responses.isUserSpeaking()) return;
+    m_latency.beginTurn();
+    send({{"type", "input_audio_buffer.commit"}, {"event_id", lateEventID}});
+    m_responses.request();
+    m_responses.setUserSpeaking(false);
 }
 
 // The provider takes an answer for heard to its end unless it is told.
@@ -115,7 +160,7 @@ void OpenAIRealtimeClient::sendText(const QString& text)
     sendUserItem(trimmed, isScreenContext(trimmed));
     if (isScreenContext(trimmed)) return;
     m_latency.beginTurn();
-    requestResponse();
+    m_responses.request();
 }
 
 void OpenAIRealtimeClient::sendUserItem(const QString& text, bool withScreen)
@@ -137,12 +182,15 @@ void OpenAIRealtimeClient::sendFunctionCallOutput(const QString& callID, const J
     tellMetric(m_latency.metric("tool_output_sent", m_clock.now()));
 }
 
-void OpenAIRealtimeClient::requestResponse()
+void OpenAIRealtimeClient::createResponse(const QString& eventID)
 {
-    m_isResponseWanted = m_isResponseActive;
-    if (m_isResponseActive) return;
     m_latency.markTurnCompletedIfNeeded();
-    send({{"type", "response.create"}});
+    send({{"type", "response.create"}, {"event_id", toJson(eventID)}});
+}
+
+void OpenAIRealtimeClient::cancelResponse()
+{
+    send({{"type", "response.cancel"}, {"event_id", lateEventID}});
 }
 
 void OpenAIRealtimeClient::handleServerMessage(const Json& event)
@@ -152,43 +200,67 @@ void OpenAIRealtimeClient::handleServerMessage(const Json& event)
         confirmSetup();
     } else if (type == "error") {
         const Json* error = objectValue(event, {"error"});
-        if (error && textValue(*error, {"event_id"}) == lateEventID) return;
-        // Two requests crossed, or the service had begun by itself. Ours is made up for afterwards.
-        if (error && textValue(*error, {"code"}) == "conversation_already_has_active_response") {
-            m_isResponseActive = m_isResponseWanted = true;
-            return;
-        }
-        m_isResponseActive = false;
-        fail((error ? textValue(*error, {"message"}) : std::nullopt)
-                .value_or(localized("OpenAI Realtime returned an error.")));
+        handleError(error ? *error : Json::object());
     } else if (type == "response.created") {
-        m_isResponseActive = true;
+        m_responses.handleCreated();
         tellMetric(m_latency.responseCreated());
-        tell().onModelProgress(GeminiLiveModelProgressKind::ModelTurn);
+        if (!m_responses.isCutOff()) tell().onModelProgress(GeminiLiveModelProgressKind::ModelTurn);
     } else if (type == "response.output_audio.delta" || type == "response.audio.delta") {
-        handleOutputAudioDelta(event);
+        if (!m_responses.isCutOff()) handleOutputAudioDelta(event);
     } else if (type == "response.output_audio_transcript.delta"
         || type == "response.audio_transcript.delta") {
-        if (const auto piece = textValue(event, {"delta"}); piece && !piece->isEmpty())
-            tell().onOutputTranscript(*piece);
-    } else if (type == "conversation.item.input_audio_transcription.completed") {
-        if (const auto text = textValue(event, {"transcript"}); text && !text->trimmed().isEmpty())
-            tell().onInputTranscript(*text);
+        if (!m_responses.isCutOff()) handleOutputTranscriptDelta(event);
+    } else if (type == "conversation.item.input_audio_transcription.completed"
+        || type == "conversation.item.input_audio_transcription.failed") {
+        tell().onUtteranceTranscript(
+            itemID(event), textValue(event, {"transcript"}).value_or(QString()));
     } else if (type == "input_audio_buffer.speech_started") {
-        if (!m_latestFrame.isEmpty())
-            sendUserItem("[quillfern screen snapshot] Latest visible screen context for the "
-                         "current user turn. Reason: hands-free speech started. Do not answer this "
-                         "item by itself.",
-                true);
-        tell().onInterrupted();
+        handleSpeechStarted();
     } else if (type == "input_audio_buffer.speech_stopped") {
         m_latency.beginTurn();
+        m_responses.expectOwnResponse();
+        tell().onUtteranceEnded(itemID(event));
+    } else if (type == "input_audio_buffer.committed") {
+        tell().onUtteranceEnded(itemID(event));
     } else if (type == "response.output_item.done") {
-        if (const Json* item = objectValue(event, {"item"}))
-            handleFunctionCalls(Json::array({*item}));
+        if (const Json* item = objectValue(event, {"item"})) handleFunctionCall(*item);
     } else if (type == "response.done") {
-        handleResponseDone(event);
+        const Json* response = objectValue(event, {"response"});
+        handleResponseDone(response ? *response : Json::object());
     }
+}
+
+void OpenAIRealtimeClient::handleError(const Json& error)
+{
+    const QString eventID = textValue(error, {"event_id"}).value_or(QString());
+    if (eventID == lateEventID) return;
+    // Two requests crossed, or the service had begun by itself.
+    if (textValue(error, {"code"}) == "conversation_already_has_active_response")
+        return m_responses.handleRefusal(eventID);
+    m_responses.reset();
+    fail(textValue(error, {"message"}).value_or(localized("OpenAI Realtime returned an error.")));
+}
+
+void OpenAIRealtimeClient::handleSpeechStarted()
+{
+    m_responses.setUserSpeaking(true);
+    if (!m_latestFrame.isEmpty())
+        sendUserItem("[quillfern screen snapshot] Latest visible screen context for the current "
+                     "user turn. Reason: hands-free speech started. Do not answer this item by "
+                     "itself.",
+            true);
+    tell().onInterrupted();
+    tell().onUtteranceStarted();
+}
+
+void OpenAIRealtimeClient::handleOutputTranscriptDelta(const Json& event)
+{
+    const QString piece = textValue(event, {"delta"}).value_or(QString());
+    if (piece.isEmpty()) return;
+    // An answer may have several items, and none of them begins with a space.
+    const QString previous = std::exchange(m_transcribedItemID, itemID(event));
+    const bool isNextItem = !previous.isEmpty() && previous != m_transcribedItemID;
+    tell().onOutputTranscript(isNextItem ? ' ' + piece : piece);
 }
 
 void OpenAIRealtimeClient::handleOutputAudioDelta(const Json& event)
@@ -203,26 +275,30 @@ void OpenAIRealtimeClient::handleOutputAudioDelta(const Json& event)
 
 void OpenAIRealtimeClient::noteSpeech(const Json& event, const QByteArray& audio)
 {
-    const QString id = textValue(event, {"item_id"}).value_or(QString());
+    const QString id = itemID(event);
     if (id.isEmpty() || id == m_stoppedItemID) return;
     if (m_spokenItems.empty() || m_spokenItems.back().id != id) m_spokenItems.push_back({id});
     m_spokenItems.back().bytes += audio.size();
 }
 
-void OpenAIRealtimeClient::handleResponseDone(const Json& event)
+void OpenAIRealtimeClient::handleResponseDone(const Json& response)
 {
-    m_isResponseActive = false;
     for (SpokenItem& item : m_spokenItems) item.isComplete = true;
     if (const auto truncation = std::exchange(m_truncation, std::nullopt)) send(*truncation);
-    Json items = Json::array();
-    if (const Json* response = objectValue(event, {"response"})) {
-        if (textValue(*response, {"status"}) == "failed") return handleFailedResponse(*response);
-        items = objectList(*response, "output");
-    }
-    handleFunctionCalls(items);
-    if (m_isResponseWanted) requestResponse();
-    // After its tools have answered, the model goes on in another response.
-    if (std::ranges::none_of(items, isFunctionCall)) tell().onModelTurnComplete();
+    const bool hasFailed = textValue(response, {"status"}) == "failed";
+    if (!hasFailed)
+        for (const Json& item : objectList(response, "output")) handleFunctionCall(item);
+    // After its tools have answered, the model goes on in another response. A search asks for that
+    // when it has ended.
+    const bool goesOn = std::exchange(m_hasCalledTools, false);
+    if (goesOn && std::ranges::none_of(m_webSearches, &TaskSlot::isRunning)) m_responses.request();
+    m_responses.handleDone();
+    if (hasFailed)
+        handleFailedResponse(response);
+    else if (goesOn)
+        tell().onModelWorkGoesOn();
+    else
+        tell().onModelTurnComplete();
 }
 
 void OpenAIRealtimeClient::handleFailedResponse(const Json& response)
@@ -232,33 +308,24 @@ void OpenAIRealtimeClient::handleFailedResponse(const Json& response)
     std::optional<QString> reason;
     if (error) reason = nonEmptyText(*error, {"message"});
     if (error && !reason) reason = nonEmptyText(*error, {"code"});
-    if (m_isResponseWanted) requestResponse();
     tell().onModelTurnComplete();
     tell().onAnswerFailed(reason.value_or(localized("OpenAI Realtime returned an error.")));
 }
 
-void OpenAIRealtimeClient::handleFunctionCalls(const Json& items)
+void OpenAIRealtimeClient::handleFunctionCall(const Json& item)
 {
-    bool wantsResponse = false;
-    bool isSearching = false;
-    for (const Json& item : items) {
-        const QString callID = textValue(item, {"call_id"}).value_or(QString());
-        const auto name = textValue(item, {"name"});
-        const auto tool = valueNamed<LiveTool>(name.value_or(QString()));
-        if (!isFunctionCall(item) || callID.isEmpty() || !name) continue;
-        if (!m_handledCallIDs.insert(callID).second) continue; // told twice: alone and in a list
-        wantsResponse = true;
-        tellMetric(m_latency.firstToolCall(*name));
-        Json arguments = toolArguments(item, {"arguments", "args"});
-        if (arguments.is_null()) arguments = Json::object();
-        if (tool == LiveTool::SearchWeb) {
-            isSearching = true;
-            searchWeb(callID, arguments);
-        } else {
-            sendFunctionCallOutput(callID, answerToolCall(tool, arguments, tell(), m_clock.now()));
-        }
-    }
-    if (wantsResponse && !isSearching) requestResponse(); // else when the search has ended
+    const QString callID = textValue(item, {"call_id"}).value_or(QString());
+    const auto name = textValue(item, {"name"});
+    if (!isFunctionCall(item) || callID.isEmpty() || !name) return;
+    if (!m_handledCallIDs.insert(callID).second) return; // told twice: alone and in a list
+    m_hasCalledTools = true;
+    tellMetric(m_latency.firstToolCall(*name));
+    Json arguments = toolArguments(item, {"arguments", "args"});
+    if (arguments.is_null()) arguments = Json::object();
+    if (const auto tool = valueNamed<LiveTool>(*name); tool == LiveTool::SearchWeb)
+        searchWeb(callID, arguments);
+    else
+        sendFunctionCallOutput(callID, answerToolCall(tool, arguments, tell(), m_clock.now()));
 }
 
 void OpenAIRealtimeClient::searchWeb(const QString& callID, const Json& arguments)
@@ -268,7 +335,7 @@ void OpenAIRealtimeClient::searchWeb(const QString& callID, const Json& argument
     m_webSearches.emplace_back().start([this, callID, arguments](std::stop_token stop) -> Task<> {
         const Json output = co_await performWebSearch(arguments, stop);
         sendFunctionCallOutput(callID, output);
-        requestResponse();
+        m_responses.request();
     });
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "OpenAIRealtimeLatency.h"
+#include "OpenAIRealtimeResponses.h"
 #include "OpenAIRealtimeTokenProvider.h"
 #include "OpenAIRealtimeWebSearchClient.h"
 #include "RealtimeClient.h"
@@ -12,13 +13,7 @@ public:
     // Without a web search, the model is told that there is none.
     OpenAIRealtimeClient(QuillfernLiveClientSetup setup,
         const OpenAIRealtimeTokenProvider& tokenProvider,
-        const OpenAIRealtimeWebSearchClient* webSearchClient, Clock& clock)
-        : RealtimeClient(std::move(setup), clock)
-        , m_tokenProvider(tokenProvider)
-        , m_webSearchClient(webSearchClient)
-        , m_latency(clock, m_setup.modelName)
-    {
-    }
+        const OpenAIRealtimeWebSearchClient* webSearchClient, Clock& clock);
     ~OpenAIRealtimeClient() override { disconnect(); }
 
     bool isWebSearchAvailable() const override { return m_webSearchClient; }
@@ -26,6 +21,7 @@ public:
     void disconnect() final;
 
     void sendAudio(const QByteArray& pcm16) override;
+    void setTalkKeyHeld(bool isHeld) override;
     void sendActivityStart() override;
     void sendActivityEnd() override;
     void sendAudioStreamEnd() override;
@@ -40,29 +36,36 @@ private:
     QString socketCloseMessage(const WebSocket::End& end) override;
 
     void handleServerMessage(const Json& event) override;
+    void handleError(const Json& error);
+    void handleSpeechStarted();
     void handleOutputAudioDelta(const Json& event);
-    void handleResponseDone(const Json& event);
+    void handleOutputTranscriptDelta(const Json& event);
+    void handleResponseDone(const Json& response);
     void handleFailedResponse(const Json& response);
-    void handleFunctionCalls(const Json& items);
+    void handleFunctionCall(const Json& item);
     void searchWeb(const QString& callID, const Json& arguments);
     Task<Json> performWebSearch(Json arguments, std::stop_token stop);
 
     void noteSpeech(const Json& event, const QByteArray& audio);
     void sendUserItem(const QString& text, bool withScreen);
     void sendFunctionCallOutput(const QString& callID, const Json& output);
-    // At once, or after the response that is still being made: the provider takes one at a time.
-    void requestResponse();
+    void followTalkKey();
+    void createResponse(const QString& eventID);
+    void cancelResponse();
     void tellMetric(const std::optional<QuillfernLiveLatencyMetric>& metric);
 
     const OpenAIRealtimeTokenProvider& m_tokenProvider;
     const OpenAIRealtimeWebSearchClient* const m_webSearchClient;
 
     OpenAIRealtimeLatency m_latency;
+    OpenAIRealtimeResponses m_responses;
     QByteArray m_latestFrame;
     std::set<QString> m_handledCallIDs;
     bool m_hasPendingInputAudio = false;
-    bool m_isResponseActive = false;
-    bool m_isResponseWanted = false;
+    bool m_isTalkKeyHeld = false;
+    bool m_isActivityOpen = false; // it ends a moment after the key is let go
+    bool m_hasCalledTools = false; // the running response
+    QString m_transcribedItemID;
     // The sound that has come of each answer, oldest first
     struct SpokenItem {
         QString id;

@@ -26,7 +26,16 @@ public:
     virtual ~QuillfernLiveClientListener() = default;
 
     virtual void onAudioData(const QByteArray& /*pcm16*/) { } // mono, 24000 Hz
+    // What the user said comes at any time: before the answer to it, within that, or after it.
     virtual void onInputTranscript(const QString& /*piece*/) { }
+    // Where the provider tells when the user speaks. An end may be told twice, and the words of
+    // the utterance come whole; there may be none.
+    virtual void onUtteranceStarted() { }
+    virtual void onUtteranceEnded(const QString& /*id*/) { }
+    virtual void onUtteranceTranscript(const QString& /*id*/, const QString& text)
+    {
+        if (!text.trimmed().isEmpty()) onInputTranscript(text);
+    }
     virtual void onOutputTranscript(const QString& /*piece*/) { }
     virtual void onInterrupted() { } // the user spoke over the model: stop the playback
     virtual void onError(const QuillfernLiveClientError&) { }
@@ -38,9 +47,14 @@ public:
     // Returns what the model is answered. Null says no more than that the call was understood, and
     // that nobody does the work where the model hands some on.
     virtual Json onToolCall(const LiveToolRequest&) { return {}; }
+    // Then a call shows nothing, and counts when the model repeats it.
+    virtual bool isOutputIgnored() const { return false; }
 
     virtual void onModelProgress(GeminiLiveModelProgressKind) { } // often within one turn
-    virtual void onModelTurnComplete() { }
+    virtual void onModelTurnComplete() { } // may be told twice
+    virtual void onModelTurnEmpty() { } // after the end of a turn in which nothing came
+    // In place of an end: the model has said all for now, and goes on after some work.
+    virtual void onModelWorkGoesOn() { }
     virtual void onUsageSnapshot(const GeminiLiveUsageSnapshot&) { }
     virtual void onLatencyMetric(const QuillfernLiveLatencyMetric&) { }
 };
@@ -81,6 +95,8 @@ public:
 
     // What can't be sent is dropped. Calls that don't belong to the mode do nothing.
     virtual void sendAudio(const QByteArray& pcm16) = 0; // mono, at the provider's sample rate
+    // The key is down before speech is heard, and the model is asked for nothing meanwhile.
+    virtual void setTalkKeyHeld(bool isHeld) = 0;
     virtual void sendActivityStart() = 0;
     virtual void sendActivityEnd() = 0;
     virtual void sendAudioStreamEnd() = 0;

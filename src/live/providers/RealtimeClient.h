@@ -32,6 +32,10 @@ protected:
         return text.startsWith("[quillfern current screen context]");
     }
 
+    bool managesActivity() const
+    {
+        return m_setup.activityDetectionMode == GeminiLiveActivityDetectionMode::ClientManaged;
+    }
     bool isSetupConfirmed() const { return m_connection && m_connection->isConfirmed; }
     void confirmSetup();
     // Ends a wait for the confirmation, too.

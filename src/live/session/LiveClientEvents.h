@@ -29,6 +29,12 @@ private:
     {
         m_conversation.handleInputTranscript(piece);
     }
+    void onUtteranceStarted() override { m_conversation.handleUtteranceStart(); }
+    void onUtteranceEnded(const QString& id) override { m_conversation.handleUtteranceEnd(id); }
+    void onUtteranceTranscript(const QString& id, const QString& text) override
+    {
+        m_conversation.handleUtteranceTranscript(id, text);
+    }
     void onOutputTranscript(const QString& piece) override
     {
         m_conversation.handleOutputTranscript(piece);
@@ -47,6 +53,8 @@ private:
         m_deepThinking.endPlanProtection();
         m_summarizer.supplementReceived(std::nullopt);
     }
+    void onModelTurnEmpty() override { m_conversation.handleEmptyTurn(); }
+    void onModelWorkGoesOn() override { m_conversation.handleWorkGoingOn(); }
 
     void onError(const QuillfernLiveClientError& error) override
     {
@@ -69,6 +77,7 @@ private:
     }
 
     Json onToolCall(const LiveToolRequest& request) override { return m_tools.answer(request); }
+    bool isOutputIgnored() const override { return m_conversation.isOutputIgnored(); }
 
     void onUsageSnapshot(const GeminiLiveUsageSnapshot& snapshot) override
     {

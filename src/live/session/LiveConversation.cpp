@@ -13,7 +13,6 @@ namespace {
 
 constexpr auto thinkingIndicatorDelay = 800ms;
 constexpr auto thinkingTimeLimit = 90s;
-constexpr qsizetype longestKeptSpeech = 6000; // pieces of 20 ms
 constexpr auto microphoneSilenceLimit = 2s;
 
 }
@@ -27,7 +26,14 @@ LiveConversation::LiveConversation(LiveSessionState& state, Clock& clock,
     , m_usage(usage)
     , m_userActed(std::move(userActed))
     , m_transcripts(state, clock)
-    , m_thinkingIndicator(clock, [this] { showWaiting(); })
+    , m_heard(m_transcripts, clock)
+    , m_speech(state,
+          {.begun = [this] { beginSpeechWithKey(); }, .ended = [this] { endSpeechWithKey(); }})
+    , m_thinkingIndicator(clock,
+          [this] {
+              if (!m_voice.isAudible() && m_state.interactionPhase() == Phase::Listening)
+                  showWaiting();
+          })
     , m_thinkingTimeout(clock, [this] { giveUpWaiting(); })
     , m_microphoneLoss(clock, [this] { loseMicrophone(); })
 {
@@ -37,13 +43,15 @@ void LiveConversation::beginConnection(QuillfernLiveClient* client)
 {
     cancelThinkingTimers();
     m_turn = {.client = client};
+    m_speech.beginConnection(client);
+    m_heard.reset();
     m_transcripts.endModelText();
 }
 
 void LiveConversation::end()
 {
     beginConnection(nullptr);
-    m_keptSpeech = std::nullopt;
+    m_speech.forgetKept();
     m_microphoneLoss.cancel();
     m_voice.reset();
 }
@@ -69,10 +77,16 @@ void LiveConversation::userActed()
     m_userActed();
 }
 
+void LiveConversation::userAsks()
+{
+    userActed();
+    m_speech.holdTalkKey(false); // a click may have opened the microphone and left it so
+}
+
 void LiveConversation::appendUserText(const QString& text)
 {
-    m_transcripts.appendChunk(text, Speaker::User);
-    m_transcripts.completeEntry(Speaker::User);
+    if (m_heard.areAwaited()) m_heard.holdPlace();
+    m_transcripts.appendTypedText(text);
 }
 
 void LiveConversation::sendCurrentScreenContext(const QString& reason) const
@@ -97,9 +111,20 @@ void LiveConversation::setMicrophoneMuted(bool isMuted)
             interruptModelOutputLocally();
             m_usage.recordPushToTalkStarted();
         }
+        m_speech.holdTalkKey(!isMuted);
+        yieldToTalkKey();
         m_userActed();
     }
     m_inputs.microphone.setMicrophoneMuted(isMuted || m_isScreenLocked);
+}
+
+// The voice of an answer would close the microphone to whoever holds the key.
+void LiveConversation::yieldToTalkKey()
+{
+    if (!m_speech.isTalkKeyHeld() || !m_turn.isRunning || m_turn.isOutputSuppressed) return;
+    m_turn.isOutputSuppressed = true;
+    stopVoice();
+    setPhase(Phase::Listening);
 }
 
 void LiveConversation::setHandsFreePaused(bool isPaused)
@@ -108,6 +133,7 @@ void LiveConversation::setHandsFreePaused(bool isPaused)
     if (isPaused) {
         stopVoice();
         m_turn.isOutputSuppressed = true;
+        m_turn.requestedAnswer = std::nullopt;
         m_state.isUserSpeechActive.set(false);
     } else {
         if (!m_turn.isOutputActive) m_turn.isOutputSuppressed = false;
@@ -126,71 +152,36 @@ void LiveConversation::setScreenLocked(bool isLocked)
     m_turn.isOutputSuppressed |= m_turn.isRunning; // half an answer is none
     if (!isLocked) return;
     stopVoice();
+    m_turn.requestedAnswer = std::nullopt;
     setPhase(Phase::Listening);
 }
 
-void LiveConversation::onAudioActivityStart()
+void LiveConversation::beginSpeechWithKey()
 {
-    if (mustKeepSpeech()) {
-        if (!m_keptSpeech) m_keptSpeech = KeptSpeech{};
-        m_keptSpeech->hasEnded = false;
-        return;
-    }
-    if (!m_state.isConnected() || !isPushToTalk()) return;
-    m_state.isUserSpeechActive.set(true);
-    m_turn.client->sendActivityStart();
-    m_turn.hasSentActivityStart = true;
     sendCurrentScreenContext("user speech started");
+    m_heard.beginSpeech();
+    m_userActed();
     startUserTurnListening();
 }
 
 void LiveConversation::onAudioData(const QByteArray& pcm16)
 {
-    if (mustKeepSpeech()) {
-        if (!m_keptSpeech) m_keptSpeech = KeptSpeech{}; // it began before the connection was lost
-        if (m_keptSpeech->pieces.size() < longestKeptSpeech) m_keptSpeech->pieces += pcm16;
-        return;
-    }
-    if (!m_state.isConnected() || m_state.isLivePaused()) return;
-    if (isPushToTalk() && !m_turn.hasSentActivityStart) return; // began on another connection
-    m_turn.client->sendAudio(pcm16);
-    m_state.sentAudioChunkCount.set(m_state.sentAudioChunkCount() + 1);
+    if (m_speech.send(pcm16) && !m_voice.isAudible())
+        m_heard.hearSound(pcm16, traitsOf(m_state.liveProvider()).microphoneSampleRate);
 }
 
-void LiveConversation::onAudioActivityEnd()
+void LiveConversation::endSpeechWithKey()
 {
-    if (mustKeepSpeech()) {
-        m_state.isUserSpeechActive.set(false);
-        if (m_keptSpeech) m_keptSpeech->hasEnded = true;
-        return;
-    }
-    if (!m_state.isConnected() || !isPushToTalk()) return;
-    m_state.isUserSpeechActive.set(false);
-    if (!std::exchange(m_turn.hasSentActivityStart, false)) return;
-    m_turn.client->sendActivityEnd();
-    m_thinkingIndicator.schedule(thinkingIndicatorDelay);
-}
-
-void LiveConversation::sendKeptSpeech()
-{
-    const auto speech = std::exchange(m_keptSpeech, std::nullopt);
-    if (!speech || speech->pieces.isEmpty() || !isPushToTalk()) return;
-    onAudioActivityStart();
-    for (const QByteArray& piece : speech->pieces) onAudioData(piece);
-    if (speech->hasEnded) onAudioActivityEnd();
-}
-
-void LiveConversation::onAudioStreamEnd()
-{
-    if (!m_state.isConnected() || isPushToTalk()) return;
-    m_state.isUserSpeechActive.set(false);
-    m_turn.client->sendAudioStreamEnd();
+    m_heard.endSpeech();
+    expectAnswerToSpeech();
 }
 
 void LiveConversation::onAudioSuppressed(double level, double seconds)
 {
     m_state.suppressedEchoAudioChunkCount.set(m_state.suppressedEchoAudioChunkCount() + 1);
-    if (m_voice.isInterruptedBy(level, seconds)) interruptModelOutputLocally();
+    if (!m_voice.isInterruptedBy(level, seconds)) return;
+    m_heard.beginSpeech();
+    interruptModelOutputLocally();
 }
 
 // Comes all the time, also while muted, for as long as there is a microphone.
@@ -205,10 +196,13 @@ void LiveConversation::loseMicrophone()
 {
     m_state.hasMicrophone.set(false);
     m_state.currentAudioPowerLevel.set(0);
-    if (isPushToTalk())
-        onAudioActivityEnd();
-    else
-        onAudioStreamEnd(); // what was said until then can be answered
+    endSpeech();
+}
+
+void LiveConversation::endSpeech()
+{
+    m_speech.endActivity(); // only one of the two belongs to the mode
+    m_speech.endStream();
 }
 
 // The provider may go on: the rest of its answer is dropped.
@@ -222,14 +216,52 @@ void LiveConversation::interruptModelOutputLocally()
 
 void LiveConversation::startUserTurnListening()
 {
-    m_turn.isOver = false;
     if (!m_state.isConnected() || m_voice.isAudible()) return;
-    m_userActed();
     setPhase(Phase::Listening);
-    if (m_state.isUserSpeechActive()) // with the talk key; its end will tell
-        m_thinkingIndicator.cancel();
-    else
-        m_thinkingIndicator.schedule(thinkingIndicatorDelay);
+    expectAnswerToSpeech();
+}
+
+void LiveConversation::expectAnswerToSpeech()
+{
+    m_turn.isOver = false;
+    m_thinkingIndicator.schedule(thinkingIndicatorDelay); // shows nothing while they go on
+}
+
+// What the provider has heard
+
+void LiveConversation::handleUtteranceStart()
+{
+    m_speech.setUtteranceOpen(true);
+    startUserTurnListening();
+}
+
+void LiveConversation::handleUtteranceEnd(const QString& id)
+{
+    m_heard.endSpeech(id);
+    m_speech.setUtteranceOpen(false);
+    expectAnswerToSpeech();
+}
+
+void LiveConversation::handleInputTranscript(const QString& text)
+{
+    if (!text.trimmed().isEmpty()) handleWords(text, m_heard.addPiece(text));
+}
+
+void LiveConversation::handleUtteranceTranscript(const QString& id, const QString& text)
+{
+    const auto words = m_heard.addUtterance(id, text);
+    if (!text.trimmed().isEmpty()) handleWords(text, words);
+}
+
+// They are never an echo, nor said in a pause: then the microphone sends nothing.
+void LiveConversation::handleWords(const QString& text, HeardWords::Words words)
+{
+    userActed();
+    const bool isNew = words == HeardWords::Words::New;
+    if (m_turn.isRunning || m_state.isLivePaused() || (m_turn.isOver && !isNew)) return;
+    if (m_turn.client->isWebSearchAvailable() && looksLikeCurrentInformationRequest(text))
+        m_turn.isSearchExpected = true;
+    if (isNew) startUserTurnListening();
 }
 
 // Requests
@@ -237,24 +269,23 @@ void LiveConversation::startUserTurnListening()
 void LiveConversation::beginRequest(RunningAnswer running, Phase phase)
 {
     if (running == RunningAnswer::CutOff) cutOffRunningAnswer();
+    if (!m_turn.isRunning) m_turn.requestedAnswer = Answer::AwaitingResponse;
     m_turn.isOver = false;
     m_turn.isSearchExpected = phase == Phase::Searching;
     m_thinkingIndicator.cancel();
-    setPhase(phase);
-    waitOn();
+    showProgress(phase);
 }
 
 void LiveConversation::cutOffRunningAnswer()
 {
     stopVoice();
     m_turn.isOutputSuppressed = m_turn.isRunning;
-    m_turn.requestedAnswer =
-        m_turn.isRunning ? Answer::SuppressingPreviousOutput : Answer::AwaitingResponse;
+    if (m_turn.isRunning) m_turn.requestedAnswer = Answer::SuppressingPreviousOutput;
 }
 
 void LiveConversation::showProgress(Phase phase)
 {
-    setPhase(phase);
+    if (!m_speech.isUnderWay() && !m_state.isLivePaused()) setPhase(phase);
     waitOn();
 }
 
@@ -269,9 +300,7 @@ void LiveConversation::silence()
 
 void LiveConversation::showWaiting()
 {
-    if (!m_state.isConnected() || m_voice.isAudible()
-        || m_state.interactionPhase() != Phase::Listening)
-        return;
+    if (!m_state.isConnected() || m_isScreenLocked) return;
     showProgress(m_turn.isSearchExpected ? Phase::Searching : Phase::Thinking);
 }
 
@@ -282,7 +311,7 @@ void LiveConversation::giveUpWaiting()
     qInfo("⚠️ Gemini Live %s state timeout - no response received",
         phase == Phase::Thinking ? "thinking" : "searching");
     m_turn.requestedAnswer = std::nullopt;
-    m_turn.isSearchExpected = false;
+    m_turn.isSearchExpected = m_turn.isWorkGoingOn = false;
     setPhase(Phase::Listening);
 }
 
@@ -308,10 +337,25 @@ bool LiveConversation::acceptOutput()
     return true;
 }
 
+// An answer that the program didn't ask for is one to speech, noticed here or not.
+void LiveConversation::holdPlaceOfQuestion()
+{
+    if (m_turn.isRunning || m_turn.isWorkGoingOn) return;
+    if (!m_turn.requestedAnswer || m_heard.areAwaited()) m_heard.holdPlace();
+}
+
+void LiveConversation::runTurn()
+{
+    holdPlaceOfQuestion();
+    m_turn.isOver = m_turn.isWorkGoingOn = false;
+    m_turn.isRunning = true;
+    yieldToTalkKey();
+}
+
 void LiveConversation::handleModelAudio(const QByteArray& pcm16)
 {
-    m_turn.isOver = false;
-    m_turn.isRunning = m_turn.isOutputActive = true;
+    runTurn();
+    m_turn.isOutputActive = true;
     if (!m_state.isConnected() || !acceptOutput()) return;
 
     m_turn.isSearchExpected = false;
@@ -321,22 +365,9 @@ void LiveConversation::handleModelAudio(const QByteArray& pcm16)
     if (m_state.interactionPhase() != Phase::Speaking) setPhase(Phase::Speaking);
 }
 
-void LiveConversation::handleInputTranscript(const QString& text)
-{
-    if (m_state.isLivePaused()) return;
-    if (m_voice.isAudible()) { // the model's own voice
-        m_state.suppressedEchoAudioChunkCount.set(m_state.suppressedEchoAudioChunkCount() + 1);
-        return;
-    }
-    if (!text.trimmed().isEmpty()) keepTalk();
-    m_transcripts.appendChunk(text, Speaker::User);
-    if (m_turn.client->isWebSearchAvailable() && looksLikeCurrentInformationRequest(text))
-        m_turn.isSearchExpected = true;
-    startUserTurnListening();
-}
-
 void LiveConversation::handleOutputTranscript(const QString& text)
 {
+    holdPlaceOfQuestion();
     if (!m_turn.isOver) m_turn.isRunning = m_turn.isOutputActive = true;
     if (m_turn.isOver ? isOutputIgnored() : !acceptOutput()) return;
     if (traitsOf(m_state.liveProvider()).transcribesWholeWords)
@@ -351,27 +382,43 @@ void LiveConversation::handleOutputTranscript(const QString& text)
 
 void LiveConversation::handleModelProgress(GeminiLiveModelProgressKind kind)
 {
-    m_turn.isOver = false;
-    m_turn.isRunning = true;
+    runTurn();
+    if (!m_state.isConnected() || !acceptOutput()) return;
     const Phase phase = m_state.interactionPhase();
-    if (!m_state.isConnected()
-        || (phase != Phase::Listening && phase != Phase::Thinking && phase != Phase::Searching)
-        || !acceptOutput())
+    const bool isSearch = kind == GeminiLiveModelProgressKind::SearchGrounding;
+    if (phase == Phase::Speaking) {
+        m_turn.isSearchExpected |= isSearch; // to be shown if the voice ends first
         return;
-    m_thinkingIndicator.cancel();
-    if (kind == GeminiLiveModelProgressKind::SearchGrounding) {
-        m_turn.isSearchExpected = false;
-        setPhase(Phase::Searching);
-    } else if (phase != Phase::Searching || m_turn.isSearchExpected) {
-        // A search that only the user's words suggested turns into thinking.
-        setPhase(Phase::Thinking);
     }
-    waitOn();
+    m_thinkingIndicator.cancel();
+    if (isSearch) m_turn.isSearchExpected = false;
+    // A search that only the user's words suggested turns into thinking.
+    const bool isSearching = isSearch || (phase == Phase::Searching && !m_turn.isSearchExpected);
+    showProgress(isSearching ? Phase::Searching : Phase::Thinking);
+}
+
+void LiveConversation::handleWorkGoingOn()
+{
+    endOutput();
+    m_turn.isWorkGoingOn = true;
+    if (m_turn.requestedAnswer == Answer::SuppressingPreviousOutput)
+        m_turn.requestedAnswer = Answer::AwaitingResponse;
+    if (!m_voice.isPlaying() && m_state.interactionPhase() != Phase::Searching) showWaiting();
+}
+
+void LiveConversation::handleEmptyTurn()
+{
+    if (m_turn.requestedAnswer != Answer::AwaitingResponse) return;
+    m_turn.requestedAnswer = std::nullopt;
+    handleModelTurnComplete();
+    // Nobody misses the invitation to speak.
+    if (m_isWorthKeeping) handleAnswerFailure(localized("No answer came. Try again."));
 }
 
 bool LiveConversation::handleInterruption()
 {
     dropVoice();
+    m_heard.releasePlace();
     return handleModelTurnComplete();
 }
 
@@ -380,19 +427,22 @@ void LiveConversation::handleAnswerFailure(const QString& reason)
     m_state.showMessage(reason, true);
 }
 
-bool LiveConversation::handleModelTurnComplete()
+void LiveConversation::endOutput()
 {
-    m_turn.isOver = true;
-    m_turn.isSearchExpected = false;
     m_turn.isRunning = m_turn.isOutputActive = false;
     m_turn.isOutputSuppressed = m_state.isLivePaused();
+}
+
+bool LiveConversation::handleModelTurnComplete()
+{
+    endOutput();
+    m_turn.isOver = true;
+    m_turn.isSearchExpected = m_turn.isWorkGoingOn = false;
+    m_heard.endAnswer();
     m_voice.forgetInterruption();
     m_transcripts.endModelText();
-    if (m_state.isLivePaused()) return false;
-
-    const bool isAnswerAwaited = awaitsRequestedAnswerAfterTurn();
     m_transcripts.completeEntry(Speaker::Gemini);
-    if (isAnswerAwaited) return false;
+    if (m_state.isLivePaused() || awaitsRequestedAnswerAfterTurn()) return false;
     cancelThinkingTimers();
     if (m_state.isConnected()) setPhase(Phase::Listening);
     return true;
@@ -441,8 +491,10 @@ void LiveConversation::onPlaybackActivityChanged(bool isActive)
         m_thinkingIndicator.cancel();
         if (m_state.isConnected() && m_state.interactionPhase() != Phase::Speaking)
             setPhase(Phase::Speaking);
-    } else if (!m_turn.isOutputActive && m_state.interactionPhase() == Phase::Speaking) {
-        setPhase(Phase::Listening);
+    } else if (!m_turn.isOutputActive) {
+        if (m_state.interactionPhase() == Phase::Speaking) setPhase(Phase::Listening);
+        const bool isAtWork = m_turn.isRunning || m_turn.isWorkGoingOn;
+        if (isAtWork && m_state.interactionPhase() == Phase::Listening) showWaiting();
     }
 }
 

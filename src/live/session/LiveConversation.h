@@ -1,10 +1,10 @@
 #pragma once
 
+#include "HeardWords.h"
 #include "LiveSessionInputs.h"
-#include "LiveTranscripts.h"
 #include "LiveUsageTracker.h"
 #include "LiveVoice.h"
-#include "live/providers/QuillfernLiveClient.h"
+#include "OutgoingSpeech.h"
 
 // The talk between the user and the model: whose turn it is, and what of an answer is let through.
 class LiveConversation : public LiveMicrophone::Listener, public LivePlayback::Listener {
@@ -19,6 +19,12 @@ public:
     void keepTalk() { m_isWorthKeeping = true; }
     void forgetTalk();
 
+    // Somebody speaks, or has spoken and their words are still to come.
+    bool areWordsAwaited() const { return m_speech.isUnderWay() || m_heard.areAwaited(); }
+    Task<> arrivalOfWords(std::stop_token stop) { return m_heard.arrival(stop); }
+    // No more sound follows: what was said until now can be transcribed and answered.
+    void endSpeech();
+
     LiveTranscripts& transcripts() { return m_transcripts; }
     const LiveTranscripts& transcripts() const { return m_transcripts; }
     // None between connections.
@@ -27,9 +33,9 @@ public:
     // A new connection starts with no turn running and nothing suppressed.
     void beginConnection(QuillfernLiveClient* client);
     // Until the next one, what is said with the talk key is kept.
-    void loseConnection() { m_turn.isLost = true; }
+    void loseConnection() { m_speech.loseConnection(); }
     // To the new connection.
-    void sendKeptSpeech();
+    void sendKeptSpeech() { m_speech.sendKept(); }
     // Ends the talk and everything that waits.
     void end();
 
@@ -42,9 +48,10 @@ public:
     void setScreenLocked(bool isLocked);
     bool isScreenLocked() const { return m_isScreenLocked; }
 
+    void userActed();
     // Before the user asks for an answer without speaking: by a text, by a chip, by a button.
     // `reason` tells the model why it learns what the user works in.
-    void userActed();
+    void userAsks();
     void appendUserText(const QString& text);
     void sendCurrentScreenContext(const QString& reason) const;
 
@@ -67,17 +74,22 @@ public:
     // Events of the current client
     void handleModelAudio(const QByteArray& pcm16);
     void handleInputTranscript(const QString& text);
+    void handleUtteranceStart();
+    void handleUtteranceEnd(const QString& id);
+    void handleUtteranceTranscript(const QString& id, const QString& text);
     void handleOutputTranscript(const QString& text);
     void handleModelProgress(GeminiLiveModelProgressKind kind);
+    void handleWorkGoingOn();
+    void handleEmptyTurn();
     void handleAnswerFailure(const QString& reason);
     // These two are false while paused, and while the answer that was asked for is still to come.
     bool handleInterruption();
     bool handleModelTurnComplete();
 
-    void onAudioActivityStart() override;
+    void onAudioActivityStart() override { m_speech.beginActivity(); }
     void onAudioData(const QByteArray& pcm16) override;
-    void onAudioActivityEnd() override;
-    void onAudioStreamEnd() override;
+    void onAudioActivityEnd() override { m_speech.endActivity(); }
+    void onAudioStreamEnd() override { m_speech.endStream(); }
     void onAudioSuppressed(double level, double seconds) override;
     void onAudioPowerLevel(double level) override;
     void onPlaybackActivityChanged(bool isActive) override;
@@ -87,32 +99,26 @@ private:
     // What dies with a connection
     struct Turn {
         QuillfernLiveClient* client = nullptr;
-        bool isLost = false;
-        bool hasSentActivityStart = false; // push-to-talk
         bool isRunning = false; // the model has shown that it works on an answer
         bool isOutputActive = false; // and has begun to speak
         bool isOutputSuppressed = false; // the rest of the current answer
         bool isOver = false; // what still comes of its transcript is only text
+        bool isWorkGoingOn = false; // between two parts of an answer
         bool isSearchExpected = false;
         std::optional<AdaptiveBarQuickActionResponseState> requestedAnswer;
     };
 
-    bool isPushToTalk() const
-    {
-        return m_state.listeningMode() == GeminiLiveListeningMode::PushToTalk;
-    }
-    // Of one press of the talk key, or of several.
-    struct KeptSpeech {
-        QByteArrayList pieces;
-        bool hasEnded = false;
-    };
-    bool mustKeepSpeech() const
-    {
-        return isPushToTalk() && m_state.isActive() && (!m_turn.client || m_turn.isLost);
-    }
+    void beginSpeechWithKey();
+    void endSpeechWithKey();
     void loseMicrophone();
+    void yieldToTalkKey();
     void interruptModelOutputLocally();
     void startUserTurnListening();
+    void expectAnswerToSpeech();
+    void handleWords(const QString& text, HeardWords::Words words);
+    void holdPlaceOfQuestion();
+    void runTurn();
+    void endOutput();
     void cutOffRunningAnswer();
     void dropVoice();
     void stopVoice();
@@ -130,8 +136,9 @@ private:
     bool m_isScreenLocked = false;
     bool m_isWorthKeeping = false;
     LiveTranscripts m_transcripts;
+    HeardWords m_heard;
+    OutgoingSpeech m_speech;
     Turn m_turn;
-    std::optional<KeptSpeech> m_keptSpeech;
     DelayedAction m_thinkingIndicator;
     DelayedAction m_thinkingTimeout;
     DelayedAction m_microphoneLoss;

@@ -9,7 +9,7 @@ bool LiveRequests::sendTypedPrompt(const QString& text)
 {
     const QString prompt = normalizedQuestion(text);
     if (prompt.isEmpty() || !m_state.isConnected() || m_state.isLivePaused()) return false;
-    m_conversation.userActed();
+    m_conversation.userAsks();
     m_conversation.appendUserText(prompt);
     const bool needsSearch = m_conversation.client()->isWebSearchAvailable()
         && looksLikeCurrentInformationRequest(prompt);
@@ -24,7 +24,7 @@ bool LiveRequests::sendAdaptiveBarQuickAction(
     GeminiLiveAdaptiveBarQuickActionID id, const QString& label)
 {
     if (!m_state.isConnected()) return false;
-    m_conversation.userActed();
+    m_conversation.userAsks();
     m_conversation.beginRequest(RunningAnswer::CutOff);
     m_conversation.appendUserText(label);
     m_conversation.sendCurrentScreenContext("adaptive-bar quick action " + nameOf(id));
@@ -47,7 +47,7 @@ void LiveRequests::sendSilentRequest(
     const QString& reason, QString (*textFor)(const LiveNativeState&))
 {
     if (!m_state.isConnected()) return;
-    m_conversation.userActed();
+    m_conversation.userAsks();
     m_conversation.beginRequest(RunningAnswer::Leave);
     m_conversation.sendCurrentScreenContext(reason);
     m_conversation.client()->sendText(textFor(m_context.currentState()));

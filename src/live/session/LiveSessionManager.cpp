@@ -14,7 +14,8 @@ LiveSessionManager::LiveSessionManager(Services services, LiveSessionInputs inpu
     : m_services(std::move(services))
     , m_inputs(std::move(inputs))
     , m_companion(companion)
-    , m_settings(m_state, m_companion, m_services.settings, m_inputs.preferredLanguages,
+    , m_settings(m_state, m_companion, m_services.settings, m_services.standardProvider,
+          m_inputs.preferredLanguages,
           {.restart = [this] { restartSession(); },
               .recordUserActivity = [this] { recordUserActivity(); }})
     , m_usage(m_state, m_services.clock, m_companion)
@@ -250,7 +251,10 @@ void LiveSessionManager::endSessionAfterReconnectExhaustion(std::exception_ptr r
 
 void LiveSessionManager::endSessionWithSummary()
 {
-    if (!m_state.isConnected() || !m_conversation.isWorthKeeping()) return stop();
+    const bool areWordsAwaited = m_conversation.areWordsAwaited();
+    if (!m_state.isConnected() || !(m_conversation.isWorthKeeping() || areWordsAwaited))
+        return stop();
+    if (areWordsAwaited) m_conversation.endSpeech();
     m_conversation.setMicrophoneMuted(true);
     cancelStart();
     m_reconnect.cancel();
@@ -258,9 +262,21 @@ void LiveSessionManager::endSessionWithSummary()
     m_idleAutoEnd.stop();
     m_conversation.silence();
     m_deepThinking.endPlanProtection();
+    beginSummary();
+    if (!areWordsAwaited) return askForSummary();
+    m_lastWords.start([this](std::stop_token stop) -> Task<> {
+        co_await m_conversation.arrivalOfWords(stop);
+        if (m_conversation.isWorthKeeping())
+            askForSummary();
+        else
+            stopLiveSession("user_stopped", std::nullopt, History::Record);
+    });
+}
+
+void LiveSessionManager::askForSummary()
+{
     m_summarizer.start();
     m_conversation.client()->sendText(contextSupplementRequestText());
-    beginSummary();
 }
 
 void LiveSessionManager::beginSummary()
@@ -357,6 +373,7 @@ void LiveSessionManager::failSession(const std::exception& error)
 void LiveSessionManager::tearDownLiveStreams()
 {
     m_idleAutoEnd.stop();
+    m_lastWords.cancel();
     m_summarizer.cancel();
     m_reconnect.reset();
     m_opening.cancel();

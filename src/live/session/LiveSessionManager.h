@@ -20,6 +20,7 @@ public:
         const QuillfernClientContext& clientContext;
         Settings& settings;
         Clock& clock;
+        QuillfernLiveProvider standardProvider = QuillfernLiveProvider::Gemini;
     };
 
     LiveSessionManager(Services services, LiveSessionInputs inputs, LiveSessionDisplay& display,
@@ -90,6 +91,7 @@ private:
     void endSessionAfterReconnectExhaustion(std::exception_ptr reason);
 
     // End
+    void askForSummary();
     void beginSummary();
     void finishSummary(const LiveSessionSummarizer::Result& result);
     void stopLiveSession(const QString& endReason, std::optional<QString> message, History history);
@@ -126,4 +128,5 @@ private:
     std::unique_ptr<LiveConnection> m_connection; // confirmed by the provider
     bool m_isNextConnectedSoundSuppressed = false;
     TaskSlot m_start;
+    TaskSlot m_lastWords;
 };

@@ -3,6 +3,11 @@
 using namespace std::chrono_literals;
 using RunningAnswer = LiveConversation::RunningAnswer;
 
+namespace {
+// Whether it was speech, which needs no opening, is known only when its words come or don't.
+constexpr auto waitForWords = 500ms;
+}
+
 LiveSessionOpening::LiveSessionOpening(const LiveSessionState& state,
     LiveSessionCompanion& companion, const LiveSessionSettings& settings,
     LiveConversation& conversation, const LiveNativeContext& context, const LiveUsageTracker& usage,
@@ -32,6 +37,7 @@ void LiveSessionOpening::sendGuideStartRequest()
         || !m_state.isConnected() || m_settings.instructions().guide != m_scheduledGuide
         || m_settings.hasUnappliedChanges() || hasUserInteractedThisSession())
         return;
+    if (m_conversation.areWordsAwaited()) return m_guideStart.schedule(waitForWords);
     const LiveNativeState context = m_context.currentState();
     m_conversation.beginRequest(RunningAnswer::Leave);
     m_companion.onUsageEvent(
@@ -50,6 +56,7 @@ void LiveSessionOpening::sendStarterNudge()
 {
     if (!mayNudgeNow() || m_state.interactionPhase() != GeminiLiveInteractionPhase::Listening)
         return;
+    if (m_conversation.areWordsAwaited()) return m_starterNudge.schedule(waitForWords);
     m_mayNudge = false;
     m_conversation.beginRequest(RunningAnswer::Leave, GeminiLiveInteractionPhase::Thinking);
     m_conversation.client()->sendText(starterNudgeText(m_state.listeningMode()));

@@ -17,13 +17,16 @@ std::optional<Enumeration> storedChoice(const Settings& settings, const QString&
 
 LiveSessionSettings::LiveSessionSettings(LiveSessionState& state,
     const LiveSessionCompanion& companion, Settings& settings,
-    std::function<QStringList()> preferredLanguages, Actions actions)
+    QuillfernLiveProvider standardProvider, std::function<QStringList()> preferredLanguages,
+    Actions actions)
     : m_state(state)
     , m_companion(companion)
     , m_settings(settings)
+    , m_standardProvider(standardProvider)
     , m_preferredLanguages(std::move(preferredLanguages))
     , m_actions(std::move(actions))
 {
+    state.liveProvider.set(standardProvider);
     state.listeningMode.set(
         storedChoice<GeminiLiveListeningMode>(settings, Key::geminiLiveListeningMode)
             .value_or(GeminiLiveListeningMode::HandsFree));
@@ -47,13 +50,12 @@ void LiveSessionSettings::setCanSelectProvider(bool canSelect)
     if (canSelect == m_state.canSelectProvider()) return;
     m_state.canSelectProvider.set(canSelect);
     const auto stored = storedChoice<QuillfernLiveProvider>(m_settings, Key::quillfernLiveProvider);
-    setProvider(
-        canSelect ? stored.value_or(QuillfernLiveProvider::Gemini) : QuillfernLiveProvider::Gemini);
+    setProvider(canSelect ? stored.value_or(m_standardProvider) : m_standardProvider);
 }
 
 void LiveSessionSettings::selectLiveProvider(QuillfernLiveProvider provider)
 {
-    if (!m_state.canSelectProvider()) provider = QuillfernLiveProvider::Gemini;
+    if (!m_state.canSelectProvider()) provider = m_standardProvider;
     if (provider == m_state.liveProvider()) return;
     m_settings.set(Key::quillfernLiveProvider, provider);
     setProvider(provider);

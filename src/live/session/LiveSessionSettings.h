@@ -16,7 +16,8 @@ public:
 
     // Restores the stored choices. The stored provider waits for the permission to use it.
     LiveSessionSettings(LiveSessionState& state, const LiveSessionCompanion& companion,
-        Settings& settings, std::function<QStringList()> preferredLanguages, Actions actions);
+        Settings& settings, QuillfernLiveProvider standardProvider,
+        std::function<QStringList()> preferredLanguages, Actions actions);
 
     void setCanSelectProvider(bool canSelect);
     void selectLiveProvider(QuillfernLiveProvider provider);
@@ -52,6 +53,7 @@ private:
     LiveSessionState& m_state;
     const LiveSessionCompanion& m_companion;
     Settings& m_settings;
+    const QuillfernLiveProvider m_standardProvider;
     const std::function<QStringList()> m_preferredLanguages;
     const Actions m_actions;
     GeminiLiveSessionContextLoadState m_loadState;

@@ -12,8 +12,9 @@ void LiveTranscripts::reset()
 
 void LiveTranscripts::appendChunk(const QString& text, Speaker speaker)
 {
-    m_conversation.appendChunk(text, speaker, m_clock.now());
-    m_session.appendChunk(text, speaker, m_clock.now());
+    const QDateTime now = m_clock.now(); // the same for both, or their ids could part
+    m_conversation.appendChunk(text, speaker, now);
+    m_session.appendChunk(text, speaker, now);
     publish();
 }
 
@@ -27,20 +28,43 @@ void LiveTranscripts::appendModelDelta(const QString& delta)
     appendChunk(m_modelText, Speaker::Gemini);
 }
 
-void LiveTranscripts::completeEntry(Speaker speaker)
+void LiveTranscripts::appendTypedText(const QString& text)
 {
-    m_conversation.completeCurrentEntry(speaker, m_clock.now());
-    m_session.completeCurrentEntry(speaker, m_clock.now());
+    const QDateTime now = m_clock.now();
+    m_conversation.appendEntry(text, Speaker::User, now);
+    m_session.appendEntry(text, Speaker::User, now);
     publish();
 }
 
-void LiveTranscripts::publish()
+qint64 LiveTranscripts::reserveUserEntry()
+{
+    const QDateTime now = m_clock.now();
+    m_conversation.reserveEntry(Speaker::User, now);
+    return m_session.reserveEntry(Speaker::User, now);
+}
+
+void LiveTranscripts::insertUserChunk(const QString& text, qint64 entryID)
+{
+    const QDateTime now = m_clock.now();
+    m_conversation.insertChunk(text, Speaker::User, entryID, now);
+    m_session.insertChunk(text, Speaker::User, entryID, now);
+    publish(Change::Anywhere);
+}
+
+void LiveTranscripts::completeEntry(Speaker speaker)
+{
+    const QDateTime now = m_clock.now();
+    m_conversation.completeCurrentEntry(speaker, now);
+    m_session.completeCurrentEntry(speaker, now);
+    publish();
+}
+
+void LiveTranscripts::publish(Change change)
 {
     const auto& all = m_session.displayEntries();
     LiveSessionTranscript transcript = m_state.fullSessionTranscript();
     const std::size_t earlierCount = all.empty() ? 0 : all.size() - 1;
-    // The last entry alone grows.
-    if (transcript.earlierEntries->size() != earlierCount)
+    if (change == Change::Anywhere || transcript.earlierEntries->size() != earlierCount)
         transcript.earlierEntries = std::make_shared<LiveSessionTranscript::Entries>(
             all.begin(), all.begin() + std::ptrdiff_t(earlierCount));
     transcript.lastEntry = all.empty() ? std::nullopt : std::optional(all.back());

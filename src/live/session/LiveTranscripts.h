@@ -14,6 +14,11 @@ public:
     void appendChunk(const QString& text, GeminiLiveTranscriptSpeaker speaker);
     // For a provider whose pieces may break words: they are put together first.
     void appendModelDelta(const QString& delta);
+    void appendTypedText(const QString& text);
+    // The place of what the user has just said, and words for it, whatever has followed since.
+    qint64 reserveUserEntry();
+    void insertUserChunk(const QString& text, qint64 entryID);
+    bool isBeingSpoken(qint64 entryID) const { return m_session.currentEntryID() == entryID; }
     void completeEntry(GeminiLiveTranscriptSpeaker speaker);
     // Later deltas belong to another text.
     void endModelText() { m_modelText.clear(); }
@@ -22,7 +27,8 @@ public:
     QString sessionText() const { return m_session.transcriptText(); }
 
 private:
-    void publish();
+    enum class Change { AtTheEnd, Anywhere };
+    void publish(Change change = Change::AtTheEnd);
 
     LiveSessionState& m_state;
     Clock& m_clock;

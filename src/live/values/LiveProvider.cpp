@@ -8,6 +8,7 @@ const LiveProviderTraits& traitsOf(QuillfernLiveProvider provider)
     static constexpr LiveProviderTraits gemini{.titleText = localizable("Gemini Live"),
         .modelTitleText = localizable("Gemini Live 3.1"),
         .modelName = "gemini-3.1-flash-live-preview",
+        .keyVariable = "GEMINI_API_KEY",
         .modelVariable = "GEMINI_LIVE_MODEL",
         .thinkingLevelVariable = "GEMINI_LIVE_THINKING_LEVEL",
         .microphoneSampleRate = 16000,
@@ -17,6 +18,7 @@ const LiveProviderTraits& traitsOf(QuillfernLiveProvider provider)
     static constexpr LiveProviderTraits openAIRealtime{.titleText = localizable("GPT Realtime"),
         .modelTitleText = localizable("GPT Realtime 2"),
         .modelName = "gpt-realtime-2",
+        .keyVariable = "OPENAI_API_KEY",
         .modelVariable = "OPENAI_REALTIME_MODEL",
         .thinkingLevelVariable = nullptr,
         .microphoneSampleRate = 24000,
@@ -30,6 +32,19 @@ const LiveProviderTraits& traitsOf(QuillfernLiveProvider provider)
         return openAIRealtime;
     }
     Q_UNREACHABLE();
+}
+
+std::optional<QString> ownKey(
+    QuillfernLiveProvider provider, const QProcessEnvironment& environment)
+{
+    return environmentText(environment, traitsOf(provider).keyVariable);
+}
+
+QuillfernLiveProvider standardProvider(const QProcessEnvironment& environment)
+{
+    using enum QuillfernLiveProvider;
+    return ownKey(OpenAIRealtime, environment) && !ownKey(Gemini, environment) ? OpenAIRealtime
+                                                                               : Gemini;
 }
 
 QString titleText(QuillfernLiveProvider provider)

@@ -17,6 +17,7 @@ struct LiveProviderTraits {
     const char* titleText;
     const char* modelTitleText;
     const char* modelName; // unless the environment names another
+    const char* keyVariable; // for the user's own key
     const char* modelVariable;
     const char* thinkingLevelVariable; // null where the level can't be chosen
     int microphoneSampleRate; // of the audio that its client takes, in Hz
@@ -25,6 +26,13 @@ struct LiveProviderTraits {
     bool resumesHandsFree; // also when the provider finds out by itself when the user speaks
 };
 const LiveProviderTraits& traitsOf(QuillfernLiveProvider provider);
+
+std::optional<QString> ownKey(
+    QuillfernLiveProvider provider, const QProcessEnvironment& environment);
+// Whom a session talks to unless another was chosen: the provider that the user has a key for, and
+// Gemini where there are both or none.
+QuillfernLiveProvider standardProvider(
+    const QProcessEnvironment& environment = QProcessEnvironment::systemEnvironment());
 
 QString titleText(QuillfernLiveProvider provider);
 QString modelTitleText(QuillfernLiveProvider provider);

@@ -181,7 +181,9 @@ TEST_F(GeminiLiveClientTest, HearsWhatTheServerSays)
             {"searching", "audio one", "audio two", "turn complete"}},
         {R"({"serverContent":{"turnComplete":true},"usageMetadata":{"totalTokenCount":9},
              "goAway":{}})",
-            {"go away soon", "tokens 9", "turn complete"}},
+            {"go away soon", "tokens 9", "turn complete", "empty"}},
+        {R"({"serverContent":{"turnComplete":true,"interactionStatus":"IN_PROGRESS"}})",
+            {"goes on"}},
         {R"({"toolCall":{}})", {"progress"}}};
     for (const auto& [message, events] : cases)
         EXPECT_EQ(hear(Json::parse(message)), events) << message;

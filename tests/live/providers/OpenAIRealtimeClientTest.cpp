@@ -77,7 +77,7 @@ TEST_F(OpenAIRealtimeClientTest, SendsASpokenTurn)
     connect(pushToTalk);
     speak();
     EXPECT_EQ(sentTypes(),
-        Events({"input_audio_buffer.clear", "input_audio_buffer.append",
+        Events({"response.cancel", "input_audio_buffer.clear", "input_audio_buffer.append",
             "input_audio_buffer.append", "input_audio_buffer.commit", "response.create"}));
     connect(handsFree);
     speak();
@@ -92,6 +92,7 @@ TEST_F(OpenAIRealtimeClientTest, ShowsTheScreenWhereItHelps)
     connect(handsFree);
     const Json speechStarted{{"type", "input_audio_buffer.speech_started"}};
     EXPECT_EQ(hear(speechStarted), Events{"interrupted"});
+    hear({{"type", "input_audio_buffer.speech_stopped"}});
     client->sendVideoFrame("old");
     client->sendVideoFrame("new");
     client->sendVideoFrame("");
@@ -189,9 +190,8 @@ TEST_F(OpenAIRealtimeClientTest, TellsHowMuchOfAStoppedAnswerWasHeard)
 TEST_F(OpenAIRealtimeClientTest, TalkKeyEndsTheRunningAnswerEvenTooLate)
 {
     connect(pushToTalk);
-    client->sendActivityStart();
-    EXPECT_EQ(sentTypes(), Events{"input_audio_buffer.clear"});
     hear(responseCreated);
+    client->setTalkKeyHeld(true);
     client->sendActivityStart();
     const auto sent = takeSent();
     ASSERT_EQ(sent.size(), 2);
@@ -272,7 +272,8 @@ TEST_F(OpenAIRealtimeClientTest, HearsWhatTheServerSays)
         {R"({"type":"response.audio.delta","delta":"no base64!"})", {}},
         {R"({"type":"session.updated"})", {}}, {R"({"type":"other"})", {}}, {R"({"type":1})", {}},
         {R"({"type":"response.done","response":{"output":[]}})", {"turn complete"}},
-        {R"({"type":"response.done","response":{"output":[{"type":"function_call"}]}})", {}},
+        {R"({"type":"response.done","response":{"output":[{"type":"function_call"}]}})",
+            {"turn complete"}},
         {R"({"type":"response.done","response":{"status":"failed","status_details":{"type":"failed",
              "error":{"code":"insufficient_quota","message":"You have no credit."}}}})",
             {"turn complete", "no answer: You have no credit."}},

@@ -32,6 +32,8 @@ public:
         note(kind == GeminiLiveModelProgressKind::ModelTurn ? "progress" : "searching");
     }
     void onModelTurnComplete() override { note("turn complete"); }
+    void onModelTurnEmpty() override { note("empty"); }
+    void onModelWorkGoesOn() override { note("goes on"); }
     void onUsageSnapshot(const GeminiLiveUsageSnapshot& snapshot) override
     {
         note("tokens " + QString::number(snapshot.totalTokenCount));

@@ -54,9 +54,9 @@ TEST_F(SessionTest, RoomEchoesAfterTheVoice)
     modelSays("Hello");
     playback.listener->onPlaybackActivityChanged(true);
     playback.listener->onPlaybackActivityChanged(false);
-    userSays("Hello"); // the echo
+    userSays("Hi"); // no echo, for nothing is sent meanwhile
     EXPECT_TRUE(microphone.isSuppressed);
-    EXPECT_EQ(session->state().latestInputTranscript(), "");
+    EXPECT_EQ(session->state().latestInputTranscript(), "Hi");
     run(900ms);
     EXPECT_FALSE(microphone.isSuppressed);
 
@@ -192,10 +192,11 @@ TEST_F(SessionTest, PausedSessionNeitherHearsNorSpeaks)
     EXPECT_TRUE(microphone.isMuted);
     EXPECT_FALSE(session->latestScreenAnalysisJPEGFrameData());
     modelSays("Are you there?");
-    userSays("no");
+    microphone.listener->onAudioData("voice");
     screen.listener->onJPEGFrame("secret");
     EXPECT_EQ(playback.queued, 0);
     EXPECT_TRUE(session->state().fullSessionTranscript().isEmpty());
+    EXPECT_FALSE(client->log.contains("audio"));
     EXPECT_FALSE(client->log.contains("frame"));
     model().onModelTurnComplete();
     session->setLivePaused(false);
@@ -302,6 +303,7 @@ TEST_F(SessionTest, StateFollowsTheTalkForWhoeverShowsIt)
     EXPECT_EQ(transcript().size(), 2u);
     playback.listener->onPlaybackActivityChanged(false);
     run(900ms);
+    microphone.listener->onAudioData("voice");
     userSays("And now?");
     EXPECT_EQ(phase(), Phase::Listening);
     ASSERT_EQ(transcript().size(), 3u);

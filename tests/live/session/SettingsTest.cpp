@@ -3,9 +3,9 @@
 namespace {
 
 struct SettingsTest : testing::Test {
-    LiveSessionSettings make()
+    LiveSessionSettings make(Provider standard = Provider::Gemini)
     {
-        return LiveSessionSettings(state.emplace(), companion, settings,
+        return LiveSessionSettings(state.emplace(), companion, settings, standard,
             [] { return QStringList(); }, {.restart = [] {}, .recordUserActivity = [] {}});
     }
 
@@ -29,6 +29,16 @@ TEST_F(SettingsTest, StoredChoicesAreCheckedWhenRead)
     choices.setCanSelectProvider(false);
     EXPECT_EQ(state->liveProvider(), Provider::Gemini);
     EXPECT_EQ(settings.text("quillfernLiveProvider"), "openai_realtime");
+}
+
+TEST_F(SettingsTest, ProviderOfTheOnlyKeyNeedsNoPermission)
+{
+    auto choices = make(Provider::OpenAIRealtime);
+    EXPECT_EQ(state->liveProvider(), Provider::OpenAIRealtime);
+    for (const bool canSelect : {true, false}) {
+        choices.setCanSelectProvider(canSelect);
+        EXPECT_EQ(state->liveProvider(), Provider::OpenAIRealtime);
+    }
 }
 
 TEST_F(SessionTest, InstructionsChangedWhileConnectingAreNotInUse)

@@ -141,6 +141,7 @@ TEST_F(SummaryTest, ASessionInWhichNothingHappenedEndsQuietly)
 {
     display.plan = GeminiLiveTodoPlan{"From before", {}, {{"t1", "Test"}}};
     goLive();
+    run(4s);
     modelSays("What do you want to work on?");
     end();
     EXPECT_EQ(status(), Status::Disconnected);

@@ -24,6 +24,18 @@ TEST(LiveProvider, TakesItsModelFromTheEnvironment)
     EXPECT_EQ(resolvedModelName(Gemini, environment), "gemini-3.1-flash-live-preview");
 }
 
+TEST(LiveProvider, IsTheOneThatTheUserHasAKeyFor)
+{
+    using enum QuillfernLiveProvider;
+    for (const auto& [gemini, openAI, provider] : {std::tuple{"", "", Gemini}, {"key", "", Gemini},
+             {"key", "key", Gemini}, {" ", "key", OpenAIRealtime}, {"", " ", Gemini}}) {
+        QProcessEnvironment environment;
+        environment.insert("GEMINI_API_KEY", gemini);
+        environment.insert("OPENAI_API_KEY", openAI);
+        EXPECT_EQ(standardProvider(environment), provider) << gemini << '/' << openAI;
+    }
+}
+
 TEST(LiveProvider, IsStoredUnderItsExactName)
 {
     EXPECT_EQ(

@@ -1,0 +1,111 @@
+#include "HeardWords.h"
+
+#include <QtEndian>
+
+#include <cmath>
+
+using namespace std::chrono_literals;
+
+namespace {
+constexpr std::chrono::milliseconds transcriptionTime = 3s;
+constexpr double quietestRoom = 0.0006; // root mean square, of 1
+constexpr double speechAboveRoom = 4;
+constexpr double shortestSyllable = 0.1; // seconds
+}
+
+void HeardWords::reset()
+{
+    m_place = std::nullopt;
+    m_utterancePlaces.clear();
+    m_spokenAt = std::nullopt;
+}
+
+bool HeardWords::areAwaited() const
+{
+    return (m_spokenAt && m_spokenAt->msecsTo(m_clock.now()) < transcriptionTime.count())
+        || (m_place && !m_place->hasWords && !m_place->isAnswered);
+}
+
+Task<> HeardWords::arrival(std::stop_token stop)
+{
+    m_arrival = {};
+    Deadline deadline(m_clock, transcriptionTime, stop);
+    try {
+        co_await m_arrival.result(deadline.token());
+    } catch (const Cancelled&) {
+        if (!deadline.hasPassed()) throw;
+    }
+}
+
+void HeardWords::hearSound(const QByteArray& pcm16, int sampleRate)
+{
+    if (m_place && m_place->isAnswered) releasePlace();
+    const qsizetype count = pcm16.size() / 2;
+    if (count == 0) return;
+    double energy = 0;
+    for (qsizetype at = 0; at < count; ++at)
+        energy += std::pow(qFromLittleEndian<qint16>(pcm16.constData() + at * 2) / 32768.0, 2);
+    const double level = std::sqrt(energy / double(count));
+    const double seconds = double(count) / sampleRate;
+    // The room's noise is the quietest of the last moments.
+    m_roomLevel = std::max(quietestRoom, std::min(level, m_roomLevel * std::exp2(seconds)));
+    m_loudSeconds = level > speechAboveRoom * m_roomLevel ? m_loudSeconds + seconds : 0;
+    if (m_loudSeconds >= shortestSyllable) m_spokenAt = m_clock.now();
+}
+
+void HeardWords::endSpeech()
+{
+    releasePlace();
+    holdPlace();
+    if (!m_place->hasWords) m_spokenAt = m_clock.now();
+}
+
+void HeardWords::endSpeech(const QString& utteranceID)
+{
+    if (m_utterancePlaces.contains(utteranceID)) return;
+    endSpeech();
+    m_spokenAt = m_clock.now();
+    m_utterancePlaces[utteranceID] = m_place->entryID;
+}
+
+void HeardWords::holdPlace()
+{
+    if (m_place) return;
+    const qint64 entryID = m_transcripts.reserveUserEntry();
+    m_place = {.entryID = entryID, .hasWords = m_transcripts.isBeingSpoken(entryID)};
+}
+
+void HeardWords::endAnswer()
+{
+    if (m_place) m_place->isAnswered = true;
+}
+
+void HeardWords::beginSpeech()
+{
+    if (m_place && (m_place->hasWords || m_place->isAnswered)) releasePlace();
+}
+
+HeardWords::Words HeardWords::addPiece(const QString& piece)
+{
+    return add(piece, m_place ? std::optional(m_place->entryID) : std::nullopt);
+}
+
+HeardWords::Words HeardWords::addUtterance(const QString& utteranceID, const QString& text)
+{
+    const auto place = m_utterancePlaces.extract(utteranceID);
+    return place ? add(text, place.mapped()) : addPiece(text);
+}
+
+HeardWords::Words HeardWords::add(const QString& text, std::optional<qint64> entryID)
+{
+    if (entryID)
+        m_transcripts.insertUserChunk(text, *entryID);
+    else
+        m_transcripts.appendChunk(text, GeminiLiveTranscriptSpeaker::User);
+    if (m_place && m_place->entryID == entryID) m_place->hasWords = true;
+    if (m_utterancePlaces.empty()) {
+        m_spokenAt = std::nullopt;
+        m_arrival.resolve(true);
+    }
+    return entryID ? Words::Late : Words::New;
+}

@@ -1,0 +1,58 @@
+#pragma once
+
+#include "LiveTranscripts.h"
+#include "base/Clock.h"
+
+// Brings what the user said to its place in the transcript. Its words may come before the answer to
+// it, in the middle of that or after its end, so the place is held from the end of the speech on.
+class HeardWords {
+public:
+    HeardWords(LiveTranscripts& transcripts, Clock& clock)
+        : m_transcripts(transcripts)
+        , m_clock(clock)
+    {
+    }
+
+    // Nothing more comes of what an earlier connection has heard.
+    void reset();
+
+    // Whether somebody has just spoken, or is being answered, whose words have not come yet.
+    bool areAwaited() const;
+    // Returns with the next words, or when they take too long.
+    Task<> arrival(std::stop_token stop);
+
+    // What goes to a provider that may not tell when somebody speaks.
+    void hearSound(const QByteArray& pcm16, int sampleRate);
+    void endSpeech();
+    // Where the provider gives each utterance a name.
+    void endSpeech(const QString& utteranceID);
+    // The user may have spoken unnoticed: what comes next in the transcript stands after that.
+    void holdPlace();
+    void endAnswer();
+    // Words from now on are new ones, unless the running answer still lacks its question.
+    void beginSpeech();
+    void releasePlace() { m_place = std::nullopt; }
+
+    // Late are the words of a speech that is known to be over. They tell nothing of the present.
+    enum class Words { New, Late };
+    Words addPiece(const QString& piece);
+    Words addUtterance(const QString& utteranceID, const QString& text);
+
+private:
+    struct Place {
+        qint64 entryID = 0;
+        bool hasWords = false;
+        bool isAnswered = false;
+    };
+
+    Words add(const QString& text, std::optional<qint64> entryID);
+
+    LiveTranscripts& m_transcripts;
+    Clock& m_clock;
+    std::optional<Place> m_place; // of the last speech
+    std::map<QString, qint64> m_utterancePlaces; // until their words have come
+    std::optional<QDateTime> m_spokenAt; // likewise
+    double m_roomLevel = 1;
+    double m_loudSeconds = 0;
+    Promise<bool> m_arrival;
+};

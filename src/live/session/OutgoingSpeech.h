@@ -1,0 +1,70 @@
+#pragma once
+
+#include "LiveSessionState.h"
+#include "live/providers/QuillfernLiveClient.h"
+
+// The user's speech on its way from the microphone to the provider, and whether it still goes on.
+// What is said with the talk key while there is no connection waits for the next one.
+class OutgoingSpeech {
+public:
+    // Of speech with the talk key, when the provider has been told.
+    struct Actions {
+        std::function<void()> begun;
+        std::function<void()> ended;
+    };
+    OutgoingSpeech(LiveSessionState& state, Actions actions)
+        : m_state(state)
+        , m_actions(std::move(actions))
+    {
+    }
+
+    // None between connections.
+    void beginConnection(QuillfernLiveClient* client) { m_line = {.client = client}; }
+    void loseConnection() { m_line.isLost = true; }
+    void sendKept();
+    void forgetKept() { m_kept = std::nullopt; }
+
+    bool isUnderWay() const
+    {
+        return m_line.isTalkKeyHeld || m_line.isActivityOpen || m_line.isUtteranceOpen;
+    }
+    bool isTalkKeyHeld() const { return m_line.isTalkKeyHeld; }
+    void holdTalkKey(bool isHeld);
+    // Hands-free, where the provider tells.
+    void setUtteranceOpen(bool isOpen) { m_line.isUtteranceOpen = isOpen; }
+
+    // From the microphone. An activity is speech with the talk key, the stream is hands-free.
+    void beginActivity();
+    bool send(const QByteArray& pcm16); // whether it went out
+    void endActivity();
+    void endStream();
+
+private:
+    // What dies with a connection
+    struct Line {
+        QuillfernLiveClient* client = nullptr;
+        bool isLost = false;
+        bool isTalkKeyHeld = false;
+        bool isActivityOpen = false;
+        bool isUtteranceOpen = false;
+    };
+    // Of one press of the talk key, or of several.
+    struct Kept {
+        QByteArrayList pieces;
+        bool hasEnded = false;
+    };
+
+    bool isPushToTalk() const
+    {
+        return m_state.listeningMode() == GeminiLiveListeningMode::PushToTalk;
+    }
+    bool mustKeep() const
+    {
+        return isPushToTalk() && m_state.isActive() && (!m_line.client || m_line.isLost);
+    }
+
+    LiveSessionState& m_state;
+    const Actions m_actions;
+    Line m_line;
+    std::optional<Kept> m_kept;
+};
