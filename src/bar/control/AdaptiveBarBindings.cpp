@@ -150,9 +150,9 @@ AdaptiveBarSessionTranscript AdaptiveBarBindings::cleaned(const LiveSessionTrans
 {
     const auto& spoken = transcript.earlierEntries;
     if (spoken != m_spoken) {
-        // An entry that is no longer the last one doesn't change, so the old ones are a start.
-        const bool hasGrown = m_spoken && !m_spoken->empty() && spoken->size() > m_spoken->size()
-            && (*spoken)[m_spoken->size() - 1] == m_spoken->back();
+        // The old entries are a start, unless late words have come between them.
+        const bool hasGrown =
+            m_spoken && std::ranges::mismatch(*m_spoken, *spoken).in1 == m_spoken->end();
         auto entries = hasGrown ? *m_cleaned : AdaptiveBarSessionTranscript::Entries();
         const auto added = spoken->begin() + (hasGrown ? std::ssize(*m_spoken) : 0);
         std::ranges::move(cleanTranscriptText({added, spoken->end()}), std::back_inserter(entries));

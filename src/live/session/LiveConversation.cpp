@@ -401,6 +401,7 @@ void LiveConversation::handleWorkGoingOn()
 {
     endOutput();
     m_turn.isWorkGoingOn = true;
+    m_heard.endAnswer();
     if (m_turn.requestedAnswer == Answer::SuppressingPreviousOutput)
         m_turn.requestedAnswer = Answer::AwaitingResponse;
     if (!m_voice.isPlaying() && m_state.interactionPhase() != Phase::Searching) showWaiting();
