@@ -54,6 +54,7 @@ int main(int argc, char** argv)
         starts.push_back(millisecondsOf([&] { companion.startLiveMode(); }));
         stage.run();
         for (int line = 0; line < 360; ++line) { // an hour's talk
+            stage.model().onInterrupted(); // the last answer
             stage.model().onInputTranscript("What a person says in one go, and how it ends.");
             stage.model().onOutputTranscript("What the model answers, in two or three sentences.");
             stage.model().onModelTurnComplete();

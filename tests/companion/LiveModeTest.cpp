@@ -12,6 +12,7 @@ class LiveModeTest : public testing::Test {
 protected:
     void talk(const QString& text)
     {
+        stage.model().onInterrupted(); // the last answer
         stage.model().onInputTranscript(text);
         stage.model().onOutputTranscript("Very well.");
         stage.run(1s);

@@ -78,6 +78,7 @@ protected:
     }
     void talk(const QString& text)
     {
+        stage->model().onInterrupted(); // the last answer
         stage->model().onInputTranscript(text);
         stage->model().onOutputTranscript("Very well.");
         stage->model().onModelTurnComplete();
@@ -499,7 +500,7 @@ TEST_F(OneProjectAtWorkTest, ASilentSessionLeavesNothing)
     for (const bool isSummedUp : {true, false}) {
         add("Blog");
         companion().startQuickLiveMode();
-        stage->run(3s);
+        stage->run(6s); // the model has been asked to invite them
         EXPECT_EQ(stage->projects().projects().size(), 2);
         stage->model().onOutputTranscript("What do you want to work on?");
         stage->run(1s);

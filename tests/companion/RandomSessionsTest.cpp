@@ -102,6 +102,7 @@ private:
     void talk()
     {
         if (!isConnected()) return;
+        m_stage.model().onInterrupted(); // the last answer
         m_stage.model().onInputTranscript(text());
         m_stage.model().onOutputTranscript("Very well.");
         m_stage.model().onModelTurnComplete();
