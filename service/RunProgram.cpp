@@ -22,5 +22,10 @@ Task<std::optional<QByteArray>> runProgram(QString name, QStringList arguments, 
         qWarning("%s can't run: %s", qPrintable(name), qPrintable(process.errorString()));
         co_return std::nullopt;
     }
+    if (process.exitCode() != 0) {
+        qWarning("%s has failed with code %d: %s", qPrintable(name), process.exitCode(),
+            process.readAllStandardError().simplified().right(300).constData());
+        co_return std::nullopt;
+    }
     co_return process.readAllStandardOutput();
 }

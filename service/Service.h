@@ -6,7 +6,6 @@
 #include "service/answers/ProviderRoutes.h"
 #include "service/answers/ScreenReader.h"
 #include "service/answers/SessionSummaries.h"
-#include "service/answers/WebSearch.h"
 #include "service/live/LiveSockets.h"
 
 // Everything that Quillfern needs from the outside, on one port of this computer.
@@ -30,7 +29,6 @@ private:
     Planner m_planner{m_api, m_clock};
     ScreenReader m_screenReader{m_api, m_http};
     SessionSummaries m_summaries{m_api, m_clock};
-    WebSearch m_webSearch{m_api};
     ProviderRoutes m_providerRoutes;
     Website m_website{m_http, m_store};
     LiveTokens m_liveTokens{m_api, m_http, m_clock};

@@ -5,6 +5,7 @@
 #include "base/Dates.h"
 #include "base/Ids.h"
 #include "base/JsonText.h"
+#include "base/Localized.h"
 
 #include <QCryptographicHash>
 #include <QRandomGenerator>
@@ -87,13 +88,16 @@ ServiceReply SignIn::authorizePage() const
     }
     const bool isFirst = buttons.isEmpty();
     const QString known = isFirst ? QString() : "<form method=post>" + buttons + "</form>";
-    return ServiceReply::html(webPage(isFirst ? "Welcome to Quillfern" : "Who is working?",
-        "<p>Your account stays on this computer. The address only tells people apart who share it; "
-        "no mail is sent.</p>"
-            + known + "<form method=post><label>" + (isFirst ? "Your e-mail" : "Another e-mail")
+    return ServiceReply::html(webPage(
+        localized(isFirst ? "Welcome to Quillfern" : "Who is working?"),
+        "<p>"
+            + localized("Your account stays on this computer. The address only tells people apart "
+                        "who share it; no mail is sent.")
+            + "</p>" + known + "<form method=post><label>"
+            + localized(isFirst ? "Your e-mail" : "Another e-mail")
             + "<input name=email type=email required value=\""
-            + (isFirst ? "me@quillfern.example" : "")
-            + "\"></label><button>Continue</button></form>"));
+            + (isFirst ? "me@quillfern.example" : "") + "\"></label><button>"
+            + localized("Continue") + "</button></form>"));
 }
 
 ServiceReply SignIn::chooseAccount(const ServiceRequest& request)
@@ -106,7 +110,9 @@ ServiceReply SignIn::chooseAccount(const ServiceRequest& request)
     const QString challenge = request.query.queryItemValue("code_challenge", QUrl::FullyDecoded);
     if (!email.contains('@') || challenge.isEmpty()
         || !QStringList{"http", "https", "quillfern", "quillfern-dev"}.contains(redirect.scheme()))
-        return ServiceReply::html(webPage("This sign-in can't go on", "<p>Start it again."), 400);
+        return ServiceReply::html(
+            webPage(localized("This sign-in can't go on"), "<p>" + localized("Start it again.")),
+            400);
 
     const QString code = randomText();
     m_store.put(service, "codes", code,
@@ -122,9 +128,10 @@ ServiceReply SignIn::chooseAccount(const ServiceRequest& request)
 ServiceReply SignIn::callbackPage(const ServiceRequest& request, const QString& scheme) const
 {
     const QString link = scheme + "://auth/callback?" + request.query.toString(QUrl::FullyEncoded);
-    return ServiceReply::html(webPage("Back to Quillfern",
-        "<p>Go on there. This page can be closed.</p><a id=back href=\"" + link.toHtmlEscaped()
-            + "\"><button>Open Quillfern</button></a>"
+    return ServiceReply::html(webPage(localized("Back to Quillfern"),
+        "<p>" + localized("Go on there. This page can be closed.") + "</p><a id=back href=\""
+            + link.toHtmlEscaped() + "\"><button>" + localized("Open Quillfern")
+            + "</button></a>"
               "<script>location.href = document.getElementById('back').href</script>"));
 }
 

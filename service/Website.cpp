@@ -1,7 +1,10 @@
 #include "Website.h"
 
+#include "app/Configuration.h"
+#include "app/WebUILocale.h"
 #include "base/Ids.h"
 #include "base/JsonText.h"
+#include "base/Localized.h"
 
 #include <QDir>
 
@@ -10,7 +13,7 @@ namespace {
 const QString projectFolder = ":/website/projects/";
 
 // None when there is no such project. Texts for people are translated, where the file has them.
-std::optional<Json> project(const QString& slug, const QString& locale = {})
+std::optional<Json> project(const QString& slug, const QString& locale)
 {
     if (!QDir(projectFolder).entryList().contains(slug + ".json")) return std::nullopt;
     QFile file(projectFolder + slug + ".json");
@@ -31,19 +34,34 @@ QString linkTo(const QString& address, const QString& title, const QString& text
 
 QString projectsPage()
 {
-    QString list = "<p>Each opens in Quillfern.";
+    QString list = "<p>" + localized("Each opens in Quillfern.");
     for (const QString& file : QDir(projectFolder).entryList()) {
         const QString slug = file.chopped(5);
-        const Json shown = *project(slug);
+        const Json shown = *project(slug, preferredWebUILocale());
         list += linkTo("quillfern://projects/" + slug + "?launch_id=website", textOf(shown, "name"),
             textOf(shown, "summary"));
     }
-    list += "<h2>Challenges</h2>";
-    for (const auto& [slug, title] : {std::pair("vibe-code-launch-saas", "Launch a product"),
-             {"hands-on-ai-for-leaders", "Hands-On Agentic AI for Leaders"},
-             {"ai-prototyping-for-designers", "AI Prototyping for Designers"}})
+    list += "<h2>" + localized("Challenges") + "</h2>";
+    for (const auto& [slug, title] :
+        {std::pair("vibe-code-launch-saas", localized("Launch a product")),
+            {"hands-on-ai-for-leaders", localized("Hands-On Agentic AI for Leaders")},
+            {"ai-prototyping-for-designers", localized("AI Prototyping for Designers")}})
         list += linkTo(QString("quillfern://challenges/") + slug, title);
-    return webPage("Guided projects", list);
+    return webPage(localized("Guided projects"), list);
+}
+
+// "Look for updates" leads here, too.
+QString homePage()
+{
+    return webPage("Quillfern " + Configuration().version,
+        "<p>"
+            + localized("This is the version on this computer. Quillfern doesn't update itself, "
+                        "and its local service can't tell whether there is a newer one.")
+            + "<p>"
+            + localized("To update, get the newest version from where you got this one, quit "
+                        "Quillfern and start it with ./run. Your projects and settings stay.")
+            + linkTo("/projects", localized("Guided projects"))
+            + linkTo("/feedback", localized("Feedback")));
 }
 
 }
@@ -51,7 +69,7 @@ QString projectsPage()
 QString webPage(const QString& title, const QString& content)
 {
     // The colours of the program's panels
-    static const QString head = R"(<!doctype html><html lang=en><meta charset=utf-8>
+    static const QString head = R"(<meta charset=utf-8>
 <meta name=viewport content="width=device-width"><meta name=color-scheme content="light dark">
 <style>
 :root { --ground: #e6e4da; --paper: #f1f0e9; --sheet: #faf9f5; --line: #d4d1c5; --ink: #393a34; --soft: #4e4f47; --leaf: #1c6b48; --on-leaf: #faf9f5; --water: #296aa3 }
@@ -72,7 +90,7 @@ button:hover { filter: brightness(1.1) }
 button[name=known] { border-color: var(--line); background: var(--sheet); color: var(--ink); text-align: left }
 :focus-visible { outline: 2px solid var(--water); outline-offset: 2px }
 </style><title>)";
-    return head + title
+    return "<!doctype html><html lang=" + preferredWebUILocale() + ">" + head + title
         + "</title><main><svg viewBox=\"0 0 24 24\" aria-hidden=true><path d=\"M8.4 "
           "21.6c0-4.1-2.2-7.1"
           "-2.2-11.8a5.7 5.7 0 0 1 11.4 0 4 4 0 0 1-8 0 2.3 2.3 0 0 1 4.6 0\"/></svg><h1>"
@@ -81,11 +99,7 @@ button[name=known] { border-color: var(--line); background: var(--sheet); color:
 
 Website::Website(HttpService& http, Store& store)
 {
-    http.route("GET", "/", [](const ServiceRequest&) {
-        return ServiceReply::html(webPage("Quillfern's local service",
-            "<p>It is running." + linkTo("/projects", "Guided projects")
-                + linkTo("/feedback", "Feedback")));
-    });
+    http.route("GET", "/", [](const ServiceRequest&) { return ServiceReply::html(homePage()); });
     http.route("GET", "/projects",
         [](const ServiceRequest&) { return ServiceReply::html(projectsPage()); });
     http.route("GET", "/projects/*", [](const ServiceRequest& request) {
@@ -94,17 +108,18 @@ Website::Website(HttpService& http, Store& store)
             ? project(file.chopped(5), request.query.queryItemValue("locale"))
             : std::nullopt;
         if (found) return ServiceReply::json(*found);
-        return ServiceReply::html(webPage("There is no such project", ""), 404);
+        return ServiceReply::html(webPage(localized("There is no such project"), ""), 404);
     });
 
     http.route("GET", "/feedback", [](const ServiceRequest&) {
-        return ServiceReply::html(webPage("Feedback",
-            "<form method=post><textarea name=text rows=8 aria-label=Feedback required></textarea>"
-            "<button>Send</button></form>"));
+        return ServiceReply::html(webPage(localized("Feedback"),
+            "<form method=post><textarea name=text rows=8 aria-label=\"" + localized("Feedback")
+                + "\" required></textarea><button>" + localized("Send") + "</button></form>"));
     });
     http.route("POST", "/feedback", [&store](const ServiceRequest& request) {
         store.put("service", "feedback", newUuidText(),
             {{"text", toJson(request.form().queryItemValue("text", QUrl::FullyDecoded))}});
-        return ServiceReply::html(webPage("Thank you", "<p>Your feedback is kept."));
+        return ServiceReply::html(
+            webPage(localized("Thank you"), "<p>" + localized("Your feedback is kept.")));
     });
 }

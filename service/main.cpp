@@ -2,6 +2,7 @@
 #include "Service.h"
 
 #include "app/Configuration.h"
+#include "app/WebUILocale.h"
 #include "base/Environment.h"
 
 #include <QCommandLineParser>
@@ -29,6 +30,9 @@ int main(int argc, char** argv)
 {
     QCoreApplication application(argc, argv);
     QCoreApplication::setApplicationName("quillfern-service");
+    // Its pages speak the desktop's language, as the program does.
+    const auto texts = programTexts(preferredWebUILocale());
+    QCoreApplication::installTranslator(texts.get());
 
     QCommandLineParser parser;
     parser.setApplicationDescription("Quillfern's local service: all that the program asks of the "

@@ -2,6 +2,7 @@
 
 #include "PlanText.h"
 #include "Topics.h"
+#include "Wish.h"
 
 #include "base/Dates.h"
 #include "base/JsonText.h"
@@ -20,29 +21,21 @@ Json contextPatch(const QString& goal, const QString& background)
         {"recent_events", Json::array({toJson("Planned: " + titleOf(goal))})}};
 }
 
-Json verification(const QString& goal, const QDateTime& now)
-{
-    Json sources = Json::array();
-    for (const TopicSource& source : Topic::of(goal).sources)
-        sources.push_back({{"title", toJson(source.title)}, {"url", toJson(source.url)}});
-    return {{"verified_at", toJson(now)},
-        {"searched_topics", Json::array({toJson(subjectOf(goal))})}, {"sources", sources}};
-}
-
 Json directAnswer(const QString& goal)
 {
     const Topic& topic = Topic::of(goal);
-    QString detail = "For " + subjectOf(goal) + " these steps have proved themselves:\n";
+    QString detail =
+        "Without a provider's key I can't look into this. These general steps may help:\n";
     int number = 0;
     for (const TopicStep& step : topic.steps)
         detail += QString("\n%1. %2. %3").arg(++number).arg(step.label, step.detail);
     detail += "\n\nTo read on:\n";
     for (const TopicSource& source : topic.sources)
-        detail += "\n- " + source.title + ": " + source.highlight;
+        detail += "\n- " + source.title + ": " + source.highlight + " " + source.url;
     const TopicStep& first = topic.steps.front();
     return {{"answer_text",
-                toJson("Begin with this: " + first.label + ". " + first.detail
-                    + " After that: " + topic.steps[1].label + ".")},
+                toJson("I know only a general way to go about it. Begin with this: " + first.label
+                    + ". " + first.detail + " After that: " + topic.steps[1].label + ".")},
         {"detail_text", toJson(detail)}};
 }
 
@@ -70,9 +63,7 @@ Json guidedProject(const QString& goal, const Json& request, const QDateTime& no
 // open step, or the goal is another one.
 std::optional<Json> changedPlan(const QString& goal, const QString& background)
 {
-    static const auto change =
-        anyCase("\\b(change|rewrite|split)\\b.*\\b(plan|steps)\\b|\\bmake it (simpler|easier)\\b");
-    if (!change.match(goal).hasMatch()) return std::nullopt;
+    if (Wish::in(goal).kind != Wish::Kind::SplitPlan) return std::nullopt;
     const PlanText plan = PlanText::in(background);
     Json steps = Json::array();
     for (const PlanText::Task& old : plan.tasks)
@@ -160,8 +151,7 @@ ServiceReply Planner::plan(const ServiceRequest& request) const
 
     return {.contentType = "text/event-stream",
         .stream = [this, result](ServiceReply::Write write, std::stop_token stop) -> Task<> {
-            for (const char* phase : {"extracting", "searching", "reading_sources", "drafting",
-                     "verifying", "routing"}) {
+            for (const char* phase : {"extracting", "drafting", "routing"}) {
                 write("data: " + jsonText({{"phase", phase}}) + "\n\n");
                 co_await m_clock.sleep(phaseTime, stop);
             }
@@ -186,7 +176,6 @@ Json Planner::resultFor(const Json& request) const
         return result;
     }
 
-    result["verification"] = verification(goal, now);
     if (kind == "answer") {
         result.update(directAnswer(goal));
     } else if (kind == "challenge") {

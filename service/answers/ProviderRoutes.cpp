@@ -343,7 +343,14 @@ int statusOf(const ProviderFailure& failure)
 ProviderRoutes::ProviderRoutes(Api& api, Clock& clock, const std::optional<ProviderKey>& key)
     : m_clock(clock)
 {
-    if (!key) return;
+    if (!key) {
+        // No fixed rule can stand in for the web.
+        api.openRoute("live-web-search", [](const ServiceRequest&) {
+            return ServiceReply::refusal("The web can't be searched without a provider's key",
+                "openai_realtime_search_not_configured", 503);
+        });
+        return;
+    }
     m_provider = std::make_unique<AnswerProvider>(*key);
     std::set<QString> paths;
     for (const ProviderRoute& route : routes()) paths.insert(route.path);

@@ -2,13 +2,18 @@
 
 #include "Planner.h"
 #include "ScreenAnswer.h"
-#include "Topics.h"
+#include "Wish.h"
 
 #include "base/JsonText.h"
 
 namespace {
 
 constexpr std::size_t maximumImageText = 0x800000;
+
+const ScreenAnswer unreadScreen{
+    .text = "I could not read your screen: the program that reads it for me has failed.",
+    .detail = "This local service reads the screen with the program tesseract and its English "
+              "data. One of them is missing or broken."};
 
 struct ScreenQuestion {
     QString text;
@@ -73,11 +78,12 @@ Json contextTurn(const ScreenQuestion& question, ScreenAnswer answer, const Json
     const Json plan = context.is_object() ? context.value("active_plan", Json()) : Json();
     Json turn{{"context_patch",
         {{"recent_events", Json::array({toJson("Asked about the screen: " + question.text)})}}}};
-    if (question.text.contains(anyCase("\\bplan (for|to)\\b"))) {
+    const Wish wish = Wish::in(question.text);
+    if (wish.kind == Wish::Kind::Plan && !wish.subject.isEmpty()) {
         turn["plan_patch"] = planPatch(question.text);
         answer.text = "Here is a plan. It begins with: "
             + textOf(turn["plan_patch"]["steps"][0], "label_text") + ".";
-    } else if (question.text.contains(anyCase("\\b(done|finished|completed)\\b"))) {
+    } else if (wish.kind == Wish::Kind::StepDone) {
         turn["plan_patch"] = progressPatch(plan);
         if (const Json& patch = turn["plan_patch"]; !patch.is_null())
             answer.text = patch["action"] == "complete"
@@ -117,7 +123,8 @@ Task<ServiceReply> look(Question ask, Reply reply, ServiceRequest request, std::
     try {
         const ScreenQuestion question = ask(body);
         const auto lines = co_await readScreen(question.screen, stop);
-        co_return ServiceReply::json(reply(question, answerFrom(lines, question.text), body));
+        const ScreenAnswer answer = lines ? answerFrom(*lines, question.text) : unreadScreen;
+        co_return ServiceReply::json(reply(question, answer, body));
     } catch (const Unusable& reason) {
         co_return ServiceReply::refusal(reason.error, reason.code);
     }

@@ -99,7 +99,7 @@ std::vector<ScreenLine> linesIn(const QByteArray& table)
 
 }
 
-Task<std::vector<ScreenLine>> readScreen(QImage screen, std::stop_token stop)
+Task<std::optional<std::vector<ScreenLine>>> readScreen(QImage screen, std::stop_token stop)
 {
     auto environment = QProcessEnvironment::systemEnvironment();
     environment.insert("OMP_THREAD_LIMIT", "1"); // its threads cost more than they bring
@@ -109,5 +109,6 @@ Task<std::vector<ScreenLine>> readScreen(QImage screen, std::stop_token stop)
     const QStringList arguments{"stdin", "stdout", "--psm", "11", "-l", "eng", "tsv"};
     const auto table =
         co_await runProgram("tesseract", arguments, picture.data(), stop, environment);
-    co_return table ? linesIn(*table) : std::vector<ScreenLine>();
+    if (!table) co_return std::nullopt;
+    co_return linesIn(*table);
 }

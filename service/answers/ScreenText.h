@@ -9,4 +9,5 @@ struct ScreenLine {
     QString text;
     int height; // of its letters, in pixels
 };
-Task<std::vector<ScreenLine>> readScreen(QImage screen, std::stop_token stop);
+// None when the reading has failed.
+Task<std::optional<std::vector<ScreenLine>>> readScreen(QImage screen, std::stop_token stop);

@@ -53,8 +53,8 @@ Json summarize(const Json& request, const QDateTime& now)
     if (said.isEmpty() && answered.isEmpty() && plan.tasks.empty()) return Json::object();
 
     QStringList sentences;
-    if (!said.isEmpty()) sentences += "You began with: \"" + said.first() + "\"";
-    if (!answered.isEmpty()) sentences += "The last answer was: \"" + answered.last() + "\"";
+    if (!said.isEmpty()) sentences += "You began with " + quotedAtEnd(said.first());
+    if (!answered.isEmpty()) sentences += "The last answer was " + quotedAtEnd(answered.last());
     sentences += textsIn(supplement, "visualContextNotes");
 
     if (sentences.isEmpty()) sentences += "You worked on your plan.";

@@ -1,5 +1,7 @@
 #include "Topics.h"
 
+#include "Wish.h"
+
 #include "base/JsonText.h"
 #include "base/Text.h"
 
@@ -32,10 +34,10 @@ QRegularExpression anyCase(const QString& pattern)
 
 QString subjectOf(const QString& request)
 {
-    static const auto opening = anyCase(
-        "^.*?\\b(?:(?:plan|guide|steps|checklist|challenge|help|search|chips)\\s+"
-        "(?:me\\s+)?(?:for|to|about|on|with)|(?:i want|i'd like|help me) to|about|how (?:do "
-        "i|to))\\s+");
+    if (const Wish wish = Wish::in(request); !wish.subject.isEmpty())
+        return wish.subject.simplified();
+    // Asked for their goal, people name any deed.
+    static const auto opening = anyCase("^.*?\\b(?:i want|i'd like|i would like|help me) to\\s+");
     static const QRegularExpression ending("(?:,?\\s*please)?[\\s.!?]*$");
     QString subject = request.simplified();
     const QString whole = subject;
@@ -61,4 +63,10 @@ QString stepID(const QString& label)
     if (id.endsWith('-')) id.chop(1);
     // Of a text in another script nothing is left.
     return id.isEmpty() ? "item-" + QString::number(qHash(label), 16) : id;
+}
+
+QString quotedAtEnd(const QString& text)
+{
+    static const QRegularExpression end("[.!?…。！？]\"?$");
+    return "\"" + text + (text.contains(end) ? "\"" : "\".");
 }

@@ -54,9 +54,12 @@ struct Topic {
 // Patterns for what people say.
 QRegularExpression anyCase(const QString& pattern);
 
-// What a request is about: "a blog" in "Make a plan for a blog, please."
+// What a request is about: "blog" in "Make a plan for a blog, please."
 QString subjectOf(const QString& request);
 // As the title of a plan or a project: "Blog".
 QString titleOf(const QString& request);
 // The id of a step or project: "choose-the-subject".
 QString stepID(const QString& label);
+
+// In quotation marks, as the end of a sentence: with one full stop or the like, not two or none.
+QString quotedAtEnd(const QString& text);

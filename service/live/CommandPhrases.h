@@ -2,8 +2,8 @@
 
 #include <QStringList>
 
-// What people say to the service, as a language model for its ear. A pattern gives alternatives in
-// brackets, "(show|give) me (a|the|) plan", and names lists that many patterns share: "{subject}".
+// What people say to the service, as a language model for its ear. The patterns are those of
+// Wording.
 namespace CommandPhrases {
 
 // Random sentences, the same ones each time. Each pattern gets as many as any other.

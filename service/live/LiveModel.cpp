@@ -2,8 +2,10 @@
 
 #include "service/answers/Planner.h"
 #include "service/answers/Topics.h"
+#include "service/answers/Wish.h"
 
 #include <QRegularExpression>
+#include <QUrl>
 
 namespace {
 
@@ -30,7 +32,7 @@ QStringList stepsFor(const QString& subject)
 }
 
 // In a guide's instructions a command may follow the step, in a plan its explanation.
-const QRegularExpression guideStep("^\\d+\\. ([^:.]+?)(?: - |[:.]|$)");
+const QRegularExpression guideStep("^\\d+\\. (.+?)(?: - |[:.](?: |$)|$)");
 const QRegularExpression planStep("^\\d+\\. (.+?)(?: - |$)");
 
 // The steps that a numbered list names.
@@ -41,6 +43,13 @@ QStringList stepsIn(const QString& text, const QRegularExpression& step)
         if (const auto match = step.match(line); match.hasMatch() && labels.size() < 9)
             labels += match.captured(1);
     return labels;
+}
+
+const char* intentOf(const QString& question)
+{
+    for (const char* intent : {"research", "debug", "compare"})
+        if (question.contains(intent, Qt::CaseInsensitive)) return intent;
+    return "answer";
 }
 
 }
@@ -57,13 +66,7 @@ void LiveModel::prepare(const QString& instructions, std::set<QString> tools)
         m_openChallengeSteps += match.captured(1);
 }
 
-std::vector<const char*> LiveModel::phrases()
-{
-    std::vector<const char*> phrases;
-    for (const Rule& rule : textRules)
-        if (*rule.phrases) phrases.push_back(rule.phrases);
-    return phrases;
-}
+std::vector<const char*> LiveModel::phrases() { return Wish::patterns(); }
 
 std::optional<LiveTurn> LiveModel::answer(const QString& text)
 {
@@ -73,13 +76,10 @@ std::optional<LiveTurn> LiveModel::answer(const QString& text)
         return behind.isEmpty() ? std::nullopt : answer(behind);
     }
     if (PlanText plan = PlanText::in(text); !plan.tasks.empty()) m_plan = plan;
-    const bool isMessage = text.startsWith("[quillfern ");
-    const auto answerBy = [&](const auto& rules) -> std::optional<LiveTurn> {
-        for (const auto& rule : rules)
-            if (text.contains(anyCase(rule.words))) return rule.turn(*this, text);
-        return std::nullopt;
-    };
-    return isMessage ? answerBy(messageRules) : answerBy(textRules);
+    if (!text.startsWith("[quillfern ")) return grant(text);
+    for (const MessageRule& rule : messageRules)
+        if (text.contains(anyCase(rule.words))) return rule.turn(*this, text);
+    return std::nullopt;
 }
 
 LiveTurn LiveModel::answerSpeech(const QString& words)
@@ -100,7 +100,9 @@ QString LiveModel::speechAfter(const LiveTurn& turn, const std::vector<Json>& re
     QString speech = turn.speech;
     for (std::size_t index = 0; index < std::min(turn.calls.size(), responses.size()); ++index) {
         const Json& response = responses[index];
-        if (textOf(response, "result") == "error") speech = "That did not work.";
+        if (textOf(response, "result") == "error")
+            speech = turn.calls[index].name == "web_search" ? "I could not search the web."
+                                                            : "That did not work.";
         if (const QString id = textOf(response, "challenge_id"); !id.isEmpty()) {
             m_challengeID = id;
             m_openChallengeSteps.clear();
@@ -115,6 +117,81 @@ QString LiveModel::speechAfter(const LiveTurn& turn, const std::vector<Json>& re
     return speech;
 }
 
+LiveTurn LiveModel::grant(const QString& text)
+{
+    using enum Wish::Kind;
+    const Json question = toJson(text);
+    const Topic& topic = Topic::of(text);
+    const Wish wish = Wish::in(text);
+    switch (wish.kind) {
+    case Denial:
+    case Nothing:
+        return {.speech = "All right."};
+    case Greeting:
+        return {.speech = "Hello. I am Quillfern's practice voice. Ask me for a plan, for example, "
+                          "or what is on your screen."};
+    case Thanks:
+        return {.speech = "You are welcome."};
+    case Help:
+        return {.speech = "I can make a plan, show a guide, look at your screen, suggest actions, "
+                          "or start a challenge. Say or type what you want."};
+    case EndForToday:
+        return {.speech = "All right. Press End, and I sum up what we did."};
+    case Plan:
+        return call("draft_or_update_plan", {{"question", question}, {"planAction", "create"}},
+            "One moment, I am working on the plan.");
+    case SplitPlan:
+        if (!m_plan.current()) return {.speech = "There is no open step that I could split."};
+        return call("draft_or_update_plan", {{"question", question}, {"planAction", "rewrite"}},
+            "One moment, I am changing the plan.");
+    case Steps:
+        // Who names no subject means the plan that is there.
+        if (!wish.subject.isEmpty()) m_plan = planOf(titleOf(text), stepsFor(text));
+        if (m_plan.tasks.empty()) return speakOfNextStep();
+        return showPlan("Here are the steps. " + speakOfNextStep().speech);
+    case StepDone:
+        return finishStep();
+    case NextStep:
+        return speakOfNextStep();
+    case ExplainStep:
+        return showCurrentCard();
+    case Guide:
+        if (wish.subject.isEmpty() && topic.name.isEmpty()) return showCurrentCard();
+        return showCard(topic.steps.front().label, topic);
+    case Screen:
+        return call("analyze_screen_in_detail", {{"question", question}}, "Let me look closely.");
+    case Thinking:
+        return call("think_in_detail", {{"question", question}, {"intent", intentOf(text)}},
+            "Let me check that and think it through.");
+    case Chips:
+        return call("set_adaptive_bar_quick_actions",
+            {{"actions",
+                Json::array({{{"id", "next"}}, {{"id", "explainWhy"}, {"labelText", "Why?"}},
+                    {{"id", "giveOptions"}}})}},
+            "Pick one of these.");
+    case Challenge:
+        return call("init_challenge", challengeArguments(text),
+            "Your challenge has begun: thirty days in four weeks.");
+    case ChallengeStepDone:
+        return finishChallengeStep();
+    case Search:
+        return search(subjectOf(text));
+    case HidePlan:
+        m_plan = {};
+        return call("update_live_todo_plan", {{"hidePlan", true}}, "The plan is gone.");
+    case HideGuide:
+        return call("update_live_guide_overlay", {{"hidePanel", true}}, "The card is gone.");
+    case HideChips:
+        return call("set_adaptive_bar_quick_actions", {{"hideActions", true}}, "They are gone.");
+    case Unknown:
+        break;
+    }
+    if (topic.name.isEmpty())
+        return {.speech = "I have no rule for that. Ask me for a plan, for example."};
+    return {.speech = "For that I would begin so: " + topic.steps.front().label + ". "
+            + topic.steps.front().detail};
+}
+
 LiveTurn LiveModel::call(const char* tool, Json arguments, const QString& speech) const
 {
     if (!m_tools.contains(tool)) return {.speech = "I have no tool for that in this session."};
@@ -124,6 +201,39 @@ LiveTurn LiveModel::call(const char* tool, Json arguments, const QString& speech
 LiveTurn LiveModel::showPlan(const QString& speech)
 {
     return call("update_live_todo_plan", m_plan.toolArguments(), speech);
+}
+
+LiveTurn LiveModel::finishStep()
+{
+    if (!m_plan.current()) return {.speech = "Well done. What comes next?"};
+    m_plan.finishCurrent();
+    const auto* next = m_plan.current();
+    return showPlan(
+        next ? "Well done. Next: " + next->label + "." : "Well done, that was the last step.");
+}
+
+LiveTurn LiveModel::finishChallengeStep()
+{
+    if (m_challengeID.isEmpty() || m_openChallengeSteps.isEmpty())
+        return {.speech = "You have no open step in a challenge."};
+    return call("update_challenge_progress",
+        {{"challengeID", toJson(m_challengeID)},
+            {"completedStepIDs", Json::array({toJson(m_openChallengeSteps.takeFirst())})},
+            {"phaseInsight", "One step further. Keep the rhythm."}},
+        "Well done. I noted one more step of your challenge.");
+}
+
+// It has no way to the web but the program's tool. The user's browser has one.
+LiveTurn LiveModel::search(const QString& query) const
+{
+    if (m_tools.contains("web_search"))
+        return call("web_search", {{"query", toJson(query)}, {"search_type", "instant"}},
+            "I found nothing.");
+    const QString link = "https://duckduckgo.com/?q=" + QUrl::toPercentEncoding(query);
+    return call("update_live_guide_overlay",
+        {{"showPanel", true}, {"titleText", "Search the web"}, {"linkTitleText", toJson(query)},
+            {"linkURL", toJson(link)}},
+        "I can't search the web myself. This link does it in your browser.");
 }
 
 // A step as a card, with what can be copied or opened for it. The command stands in the session's
@@ -216,179 +326,5 @@ const std::vector<LiveModel::MessageRule> LiveModel::messageRules = {
     {"^\\[quillfern delegated [\\w ]+ status\\]",
         [](LiveModel&, const QString& text) -> LiveTurn {
             return {.speech = text.section('\n', 1).trimmed()};
-        }},
-};
-
-const std::vector<LiveModel::Rule> LiveModel::textRules = {
-    {"\\bstop talking\\b|^((please|okay|no|stop|wait|be|quiet|never mind|a moment)\\W*)+$",
-        "(stop|stop|wait|wait a moment|{please} stop talking|be quiet please|never mind)",
-        [](LiveModel&, const QString&) -> LiveTurn { return {.speech = "All right."}; }},
-    {"\\b(stop|enough|all) for today\\b|\\blet's stop\\b",
-        "(let's stop|let's stop for today|that's enough for today|that's all for today)",
-        [](LiveModel&, const QString&) -> LiveTurn {
-            return {.speech = "All right. Press End, and I sum up what we did."};
-        }},
-    {"\\b(hide|close|clear|remove)\\b.*\\b(plan|steps)\\b",
-        "{please} (hide|close|clear|remove) (the|my|this|) (plan|steps)",
-        [](LiveModel& model, const QString&) {
-            model.m_plan = {};
-            return model.call("update_live_todo_plan", {{"hidePlan", true}}, "The plan is gone.");
-        }},
-    {"\\b(hide|close|clear|remove)\\b.*\\b(guide|card)\\b",
-        "{please} (hide|close|clear|remove) (the|this|) (guide|card)",
-        [](LiveModel& model, const QString&) {
-            return model.call(
-                "update_live_guide_overlay", {{"hidePanel", true}}, "The card is gone.");
-        }},
-    {"\\b(hide|close|clear|remove)\\b.*\\b(chips|suggestions|actions)\\b",
-        "{please} (hide|close|clear|remove) (the|these|) (chips|suggestions|actions)",
-        [](LiveModel& model, const QString&) {
-            return model.call(
-                "set_adaptive_bar_quick_actions", {{"hideActions", true}}, "They are gone.");
-        }},
-    {"\\b(done|finished|completed|progress)\\b.*\\bchallenge\\b|\\bchallenge\\b.*\\b(done|"
-     "progress)",
-        "i (have|just|) (done|finished|completed) (a|the|another|one|the next) step (of|in) "
-        "(the|my) challenge",
-        [](LiveModel& model, const QString&) -> LiveTurn {
-            if (model.m_challengeID.isEmpty() || model.m_openChallengeSteps.isEmpty())
-                return {.speech = "You have no open step in a challenge."};
-            return model.call("update_challenge_progress",
-                {{"challengeID", toJson(model.m_challengeID)},
-                    {"completedStepIDs",
-                        Json::array({toJson(model.m_openChallengeSteps.takeFirst())})},
-                    {"phaseInsight", "One step further. Keep the rhythm."}},
-                "Well done. I noted one more step of your challenge.");
-        }},
-    {"\\bchallenge\\b",
-        "(start|begin|make|create|i want|give me) (a|a new|my) challenge ({goal}|to {deed}|)",
-        [](LiveModel& model, const QString& text) {
-            return model.call("init_challenge", challengeArguments(text),
-                "Your challenge has begun: thirty days in four weeks.");
-        }},
-    {"\\b(done|finished|completed)\\b|\\bi did (it|that|this)\\b",
-        "(done|done|(okay|) i did (it|that|this)|"
-        "(i am|i'm|that is|that's|it's|it is|this is|okay|all|i have|i've|we are) "
-        "(done|done|finished|completed) (|||||with this|with that|this|that|it|the step|this "
-        "step|what is next))",
-        [](LiveModel& model, const QString&) -> LiveTurn {
-            if (!model.m_plan.current()) return {.speech = "Well done. What comes next?"};
-            model.m_plan.finishCurrent();
-            const auto* next = model.m_plan.current();
-            return model.showPlan(next ? "Well done. Next: " + next->label + "."
-                                       : "Well done, that was the last step.");
-        }},
-    {"\\b(change|rewrite|split)\\b.*\\b(plan|steps)\\b|\\bmake it (simpler|easier)\\b",
-        "{please} (change|rewrite|split) (the|my|this) (plan|steps) (into smaller steps||)",
-        [](LiveModel& model, const QString& text) {
-            return model.call("draft_or_update_plan",
-                {{"question", toJson(text)}, {"planAction", "rewrite"}},
-                "One moment, I am changing the plan.");
-        }},
-    {"\\b(explain|understand)\\b.*\\bsteps?\\b|\\bi('m| am) stuck\\b",
-        "((explain|can you explain|i don't understand) (this|the|that) step|i'm stuck|i am stuck)",
-        [](LiveModel& model, const QString&) { return model.showCurrentCard(); }},
-    {"\\bplan\\b|\\bbreak\\b.*\\bdown\\b|"
-     "\\bi('d like| would like| want) to (?!see|know|look|read this|compare|search|ask|talk)",
-        "({please} (make|draw up|write|create|give|show) (me|) (a|the|a new|) plan {goal}|"
-        "i (need|want|would like) a plan {goal}|(i want|i would like|i'd like) to {deed}|help me "
-        "(to|) plan {thing}|{please} plan {thing}|"
-        "{please} make a plan|{please} break {thing} down)",
-        [](LiveModel& model, const QString& text) {
-            return model.call("draft_or_update_plan",
-                {{"question", toJson(text)}, {"planAction", "create"}},
-                "One moment, I am working on the plan.");
-        }},
-    {"\\b(steps|to-?do|checklist)\\b",
-        "({please} (show|give|tell) me (the|a few|all|) steps {goal}|what are the steps {goal}|"
-        "{please} (make|show|write|give) me a (checklist|to-do list) {goal})",
-        [](LiveModel& model, const QString& text) {
-            model.m_plan = planOf(titleOf(text), stepsFor(text));
-            return model.showPlan("Here are the steps. " + model.speakOfNextStep().speech);
-        }},
-    {"\\b(guide|card|command|link)\\b|\\bhow (do|can) i\\b",
-        "({please} (show|give) me (a|the) (guide|card) {goal}|"
-        "{please} (show|give) me (a|the) (guide|card|command|link)|how (do|can) i {deed})",
-        [](LiveModel& model, const QString& text) {
-            const Topic& topic = Topic::of(text);
-            return topic.name.isEmpty() ? model.showCurrentCard()
-                                        : model.showCard(topic.steps.front().label, topic);
-        }},
-    {"\\bscreen\\b|\\bread this\\b|\\bdo you see\\b|\\berror\\b|\\bwhat does\\b.*\\b(say|mean)\\b",
-        "((what's|what is|what do you see|what can you see|read what is) on (my|the) screen|"
-        "{please} (look at|read|check) (my|the) screen|what do you see|"
-        "(do|can) you see (my|the) screen|what does (this|that|it) (say|mean)|"
-        "what does (this|that|the) (error|error message|message|window) (say|mean)|"
-        "{please} (read|explain) (this|the|that) error (message|)|{please} read this (for me|))",
-        [](LiveModel& model, const QString& text) {
-            return model.call(
-                "analyze_screen_in_detail", {{"question", toJson(text)}}, "Let me look closely.");
-        }},
-    {"\\b(chips|suggestions|quick actions|options)\\b",
-        "({please} (show|give) me (some|the|a few|my|) (chips|suggestions|quick actions|options)|"
-        "what are my options|any suggestions)",
-        [](LiveModel& model, const QString&) {
-            return model.call("set_adaptive_bar_quick_actions",
-                {{"actions",
-                    Json::array({{{"id", "next"}}, {{"id", "explainWhy"}, {"labelText", "Why?"}},
-                        {{"id", "giveOptions"}}})}},
-                "Pick one of these.");
-        }},
-    {"\\b(search|look up|latest|news|today|current)\\b",
-        "({please} (search for|look up) (the latest|) {thing}|"
-        "{please} search (the web|the internet|online) for {thing}|"
-        "(what is|what's|search|show me|tell me) the latest (news|) (about|on|in) {topic}|"
-        "what is the latest news|what's new today)",
-        [](LiveModel& model, const QString& text) -> LiveTurn {
-            const QString query = subjectOf(text);
-            if (model.m_tools.contains("web_search"))
-                return model.call("web_search",
-                    {{"query", toJson(query)}, {"search_type", "instant"}}, "I found nothing.");
-            if (!model.m_tools.contains("googleSearch"))
-                return {.speech = "I can't search the web in this session."};
-            return {.speech = "I found \"" + Topic::of(text).sources.front().title + "\".",
-                .searches = {query}};
-        }},
-    {"\\b(think|compare|debug|research|trade-?offs?)\\b",
-        "({please} compare {thing} (and|with|to) {thing}|"
-        "{please} compare two {topic} (books|tools|apps)|{please} think about {thing}|"
-        "{please} (debug this|debug {thing}|research {thing}|research {topic}))",
-        [](LiveModel& model, const QString& text) {
-            const char* intent = "answer";
-            for (const char* other : {"compare", "debug", "research"})
-                if (text.contains(other, Qt::CaseInsensitive)) intent = other;
-            return model.call("think_in_detail", {{"question", toJson(text)}, {"intent", intent}},
-                "Let me check that and think it through.");
-        }},
-    {"\\bnext\\b|\\bwhat (do|should|shall) i do\\b|\\bwhere (do|should) i (even )?(start|begin)\\b|"
-     "\\bfirst step\\b|\\bwhat were we doing\\b|\\bleft to do\\b",
-        "(what should i do now|where do i (start|begin)|{please} (give|tell) me the first step|"
-        "what were we doing|what is left to do|(what is|what's|what comes|what do i do|what should "
-        "i do|what shall i do|"
-        "tell me what is|go to the) next (step|) (please|))",
-        [](LiveModel& model, const QString&) { return model.speakOfNextStep(); }},
-    {"\\b(what can (you|i)|who are you|help)\\b",
-        "(what can you do|what can you do for me|who are you|help|help me|i need help|"
-        "can you help me|what can i say)",
-        [](LiveModel&, const QString&) -> LiveTurn {
-            return {.speech = "I can make a plan, show a guide, look at your screen, suggest "
-                              "actions, or start a challenge. Say or type what you want."};
-        }},
-    {"\\b(hello|hi|hey)\\b|\\b(are you (there|listening)|can you hear me)\\b",
-        "((hello|hi|hey) (|||there|can you hear me|how are you)|are you (there|listening))",
-        [](LiveModel&, const QString&) -> LiveTurn {
-            return {.speech = "Hello. I am Quillfern's practice voice. Ask me for a "
-                              "plan, for example, or what is on your screen."};
-        }},
-    {"\\b(thanks|thank you|(good)?bye)\\b",
-        "(thanks|thank you|thank you very much|bye|bye bye|goodbye|thanks a lot|okay thank you)",
-        [](LiveModel&, const QString&) -> LiveTurn { return {.speech = "You are welcome."}; }},
-    {"", "",
-        [](LiveModel&, const QString& text) -> LiveTurn {
-            const Topic& topic = Topic::of(text);
-            if (topic.name.isEmpty())
-                return {.speech = "I have no rule for that. Ask me for a plan, for example."};
-            return {.speech = "For that I would begin so: " + topic.steps.front().label + ". "
-                    + topic.steps.front().detail};
         }},
 };

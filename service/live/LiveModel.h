@@ -14,7 +14,7 @@ public:
     // What the connection is set up with. A resumed conversation gets it anew.
     void prepare(const QString& instructions, std::set<QString> tools);
 
-    // Patterns of what people say to it, as CommandPhrases reads them.
+    // Patterns of what people say to it, as Wording reads them.
     static std::vector<const char*> phrases();
 
     // None where a message asks for no answer.
@@ -25,21 +25,19 @@ public:
     QString speechAfter(const LiveTurn& turn, const std::vector<Json>& responses);
 
 private:
-    using Turn = LiveTurn (*)(LiveModel& model, const QString& text);
     struct MessageRule {
         const char* words;
-        Turn turn;
-    };
-    struct Rule {
-        const char* words; // by which it knows a text
-        const char* phrases; // in which people are likely to say them
-        Turn turn;
+        LiveTurn (*turn)(LiveModel& model, const QString& text);
     };
     static const std::vector<MessageRule> messageRules; // for the program's own messages
-    static const std::vector<Rule> textRules; // for what people say
 
+    // Does what a person's text asks for.
+    LiveTurn grant(const QString& text);
     LiveTurn call(const char* tool, Json arguments, const QString& speech) const;
     LiveTurn showPlan(const QString& speech);
+    LiveTurn finishStep();
+    LiveTurn finishChallengeStep();
+    LiveTurn search(const QString& query) const;
     LiveTurn showCard(const QString& label, const Topic& topic) const;
     LiveTurn showCurrentCard();
     LiveTurn speakOfNextStep();

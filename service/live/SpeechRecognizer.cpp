@@ -1,6 +1,7 @@
 #include "SpeechRecognizer.h"
 
 #include "CommandPhrases.h"
+#include "Readings.h"
 
 #include <QFileInfo>
 #include <QRegularExpression>
@@ -12,7 +13,8 @@
 
 namespace {
 
-constexpr int sentenceCount = 18000;
+constexpr int sentenceCount = 40000;
+constexpr int mostPaths = 100; // through the words that may have been said; many read alike
 constexpr float shareOfCommands = 0.7F; // the rest belongs to English as such
 constexpr auto likelyStates = "4000"; // followed at once; more only cost time, in noise above all
 constexpr int longestUtterance = 30; // seconds; what goes on longer is no request
@@ -84,13 +86,32 @@ public:
     {
         if (std::exchange(m_isHearing, false)) ps_end_utt(m_decoder.get());
         const QString words = ps_get_hyp(m_decoder.get(), nullptr);
+        if (words.isEmpty()) return {};
         // Single words are less certain than sentences, so the silence around them counts, too.
         const int parts = int(words.count(' ')) + 2;
         const bool isUnclear = ps_get_prob(m_decoder.get()) / parts < leastProbability;
-        return isUnclear ? QString() : sentenceOf(words);
+        return isUnclear ? QString() : sentenceOf(meantWords(words, readings()));
     }
 
 private:
+    // Of the utterance that has ended.
+    std::vector<Reading> readings() const
+    {
+        std::map<QString, int> scores;
+        int highest = std::numeric_limits<int>::min();
+        ps_nbest_t* path = ps_nbest(m_decoder.get());
+        for (int count = 0; path && count < mostPaths; ++count, path = ps_nbest_next(path)) {
+            int32 score = 0;
+            const QString words = ps_nbest_hyp(path, &score);
+            scores.try_emplace(words, score);
+            highest = std::max(highest, score);
+        }
+        if (path) ps_nbest_free(path);
+        std::vector<Reading> readings;
+        for (const auto& [words, score] : scores) readings.push_back({words, highest - score});
+        return readings;
+    }
+
     struct Free {
         void operator()(cmd_ln_t* config) const { cmd_ln_free_r(config); }
         void operator()(ps_decoder_t* decoder) const { ps_free(decoder); }

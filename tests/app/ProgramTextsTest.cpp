@@ -49,14 +49,16 @@ std::set<QString> localizedTexts()
 {
     static const QRegularExpression call("\\b(localized|localizedFormat|localizable)\\(");
     std::set<QString> texts;
-    QDirIterator files(SOURCES, {"*.cpp", "*.h"}, QDir::Files, QDirIterator::Subdirectories);
-    while (files.hasNext()) {
-        QFile file(files.next());
-        EXPECT_TRUE(file.open(QIODevice::ReadOnly));
-        const QString source = QString::fromUtf8(file.readAll());
-        for (auto calls = call.globalMatch(source); calls.hasNext();)
-            for (const QString& text : firstArgument(source, calls.next().capturedEnd()))
-                texts.insert(text);
+    for (const char* folder : {SOURCES "/src", SOURCES "/service"}) {
+        QDirIterator files(folder, {"*.cpp", "*.h"}, QDir::Files, QDirIterator::Subdirectories);
+        while (files.hasNext()) {
+            QFile file(files.next());
+            EXPECT_TRUE(file.open(QIODevice::ReadOnly));
+            const QString source = QString::fromUtf8(file.readAll());
+            for (auto calls = call.globalMatch(source); calls.hasNext();)
+                for (const QString& text : firstArgument(source, calls.next().capturedEnd()))
+                    texts.insert(text);
+        }
     }
     return texts;
 }

@@ -74,7 +74,7 @@ TEST_F(PlanningTest, APlanBecomesAStoredProject)
     ASSERT_TRUE(summary);
     EXPECT_EQ(summary->kind, Kind::Plan);
     EXPECT_GT(summary->stepCount, 1);
-    EXPECT_TRUE(summary->verification);
+    EXPECT_FALSE(summary->verification) << "the local service looks nothing up";
     const QUuid blog = *store.selectedProjectID();
     const QString blogPlan = labelsOf(store.planItemsForProject(blog));
     EXPECT_EQ(store.planItemsForProject(blog).size(), summary->stepCount);
@@ -202,7 +202,7 @@ TEST_F(PlanningTest, TheLiveModelHasAPlanDrawnUp)
     ASSERT_TRUE(stage->runUntil([&] { return resultIsSent() == 1; }));
     EXPECT_FALSE(isThinking());
     EXPECT_THAT(stage->client->lastText().toStdString(),
-        testing::AllOf(testing::HasSubstr("Speakable answer: I checked the web. I drafted a "),
+        testing::AllOf(testing::HasSubstr("Speakable answer: I drafted a "),
             testing::HasSubstr("already applied the detailed planner output"),
             testing::EndsWith("[/quillfern delegated deep thinking result]")));
     const auto project = *stage->projects().selectedProjectID();

@@ -12,6 +12,8 @@
 #include <QDir>
 #include <QFile>
 #include <QImage>
+#include <QScopeGuard>
+#include <QTemporaryDir>
 
 #include <gmock/gmock.h>
 
@@ -45,11 +47,10 @@ TEST_F(AnswersTest, PlansWhatIsAskedFor)
 {
     ProjectPlanGoal goal{.goal = "build a blog", .background = "I write well"};
     const auto working = std::get<ProjectPlanWorkingPlan>(plan(goal, Reply::Stream));
-    EXPECT_EQ(
-        phases.join(' '), "extracting searching reading_sources drafting verifying routing done");
+    EXPECT_EQ(phases.join(' '), "extracting drafting routing done");
     EXPECT_TRUE(working.planPatch.steps.front().labelText.contains("blog"));
     EXPECT_EQ(working.planPatch.activeStepID, working.planPatch.steps.front().id);
-    EXPECT_FALSE(working.verification->sources.empty());
+    EXPECT_FALSE(working.verification) << "nothing was looked up";
 
     goal.requestKind = ProjectPlanRequestKind::GuidedProject;
     goal.constraints = "No cookies";
@@ -135,6 +136,16 @@ TEST_F(AnswersTest, ReadsTheScreen)
     const auto turn = ask("I have finished this, what now?", emptyScreen);
     EXPECT_EQ(turn.screenAnalysisResult.answerText, "Well done. Next: Share it.");
     EXPECT_EQ(turn.planPatch->activeStepID, "share");
+    for (const char* denial : {"I'm not done yet", "I don't need a plan for this"})
+        EXPECT_FALSE(ask(denial, emptyScreen).planPatch) << denial;
+
+    {
+        // Without its data tesseract starts, writes nothing and fails.
+        const QTemporaryDir nothing;
+        qputenv("TESSDATA_PREFIX", nothing.path().toUtf8());
+        const auto restore = qScopeGuard([] { qunsetenv("TESSDATA_PREFIX"); });
+        EXPECT_THAT(answer("What's on my screen?", emptyScreen), HasSubstr("could not read"));
+    }
 
     try {
         ask("What is this?", "no picture");
@@ -156,10 +167,30 @@ TEST(ScreenAnswer, ClaimsOnlyWhatItRead)
                               "It says \"Address already in use\". Another program"},
              {"What's wrong here?", {{"Build failed with 3 errors", 10}},
                  "It says \"Build failed with 3 errors\". I don't know more"},
-             {"What's wrong here?", {{"Holiday photos", 10}}, "I find no error"},
+             {"What's wrong here?", {{"Holiday photos", 10}}, "I recognize no error"},
+             {"Can you take a look at this?", {{"Pay", 30}, {"Your card was declined.", 10}},
+                 "It says \"Your card was declined.\" The payment"},
              {"What do you see?", {{"a", 10}, {"b", 30}, {"c", 20}, {"d", 5}},
                  "says \"b\", \"c\", \"a\"."}})
         EXPECT_THAT(answerFrom(c.lines, c.question).text.toStdString(), HasSubstr(c.answer));
+}
+
+TEST(ScreenAnswer, TellsFailuresFromGoodNews)
+{
+    const std::pair<const char*, const char*> cases[] = {
+        {"This site can’t be reached", "no connection"}, {"Your card was declined", "payment"},
+        {"Incorrect password", "Caps Lock"}, {"Your session has expired", "Sign in again"},
+        {"Type 'string' is not assignable to type 'number'.", "another type"},
+        {"Cannot find name 'user'. ts(2304)", "nothing defines"},
+        {"TS2554: Expected 2 arguments, but got 1.", "don't know more"},
+        {"The file couldn’t be saved", "isn't saved"}, {"Found 10 errors", "don't know more"},
+        {"3 failed, 0 errors", "don't know more"}, {"Compiled with 0 errors", "recognize no"},
+        {"12 passed, O failed", "recognize no"}, {"Errors: 0", "recognize no"},
+        {"No errors found", "recognize no"}, {"setTimeout(show, 404)", "recognize no"},
+        {"Buy a gift certificate", "recognize no"}};
+    for (const auto& [line, answer] : cases)
+        EXPECT_THAT(answerFrom({{line, 10}}, "Why won't this go on?").text.toStdString(),
+            HasSubstr(answer));
 }
 
 TEST_F(AnswersTest, SumsUpASessionWithoutAnAccount)
@@ -173,10 +204,12 @@ TEST_F(AnswersTest, SumsUpASessionWithoutAnAccount)
         return client.summarize(
             {.durationText = "5 minutes",
                 .currentTodoPlanSummaryText = plan.summaryText(),
-                .fullSessionTranscriptText = "You: I am a designer.\nQuillfern: Hello."},
+                .fullSessionTranscriptText = "You: I am a designer\nQuillfern: Hello."},
             {}, stop);
     });
     EXPECT_EQ(summary.titleText, "Set up");
+    EXPECT_EQ(
+        summary.summaryText, "You began with \"I am a designer\". The last answer was \"Hello.\"");
     EXPECT_EQ(summary.completedItems, QStringList("Install Claude Code"));
     EXPECT_EQ(summary.nextSteps, QStringList("Ask about the folder"));
     EXPECT_EQ(summary.memoryUpdate->completedMilestoneIDs, QStringList("claude-code-installed"));

@@ -145,7 +145,6 @@ TEST_F(LiveConversationTest, TextsReachEveryTool)
         {"hide the plan", "plan hidden", "gone"}, {"hide the guide", "guide hidden", "gone"},
         {"hide the chips", "0 chips", "gone"},
         {"[quillfern end-of-session context supplement request]\nCall it.", "supplement", ""},
-        {"search the latest blog software", "", "I found"},
         {"[quillfern delegated deep thinking result]\nUse it.\nSpeakable answer: Use one table.\n"
          "Say only that.",
             "", "Use one table."},
@@ -157,6 +156,11 @@ TEST_F(LiveConversationTest, TextsReachEveryTool)
         {QuillfernLiveProvider::Gemini, QuillfernLiveProvider::OpenAIRealtime}) {
         connect(provider, Mode::ClientManaged);
         for (const Case& c : cases) expectAnswer(c.text, c.event, c.said);
+        // Without a key nothing is found, and nothing made up.
+        if (provider == QuillfernLiveProvider::Gemini)
+            expectAnswer("search the latest blog software", "guide", "can't search");
+        else
+            expectAnswer("search the latest blog software", "", "could not search");
         client->sendText(screenContextText("typed prompt", "Foreground app: Editor"));
         expectAnswer("hello", "", "practice voice");
         EXPECT_TRUE(listener.errors.isEmpty()) << qPrintable(listener.errors.join('\n'));
@@ -211,6 +215,17 @@ TEST(LiveModel, ShowsAStepAsACard)
     const Json card = model.answer("Show me a guide for a blog")->calls.at(0).arguments;
     EXPECT_EQ(card["titleText"], "Choose the blog's subject");
     EXPECT_EQ(card["bodyText"], "One sentence: who reads it, and why they come back.");
+}
+
+TEST(LiveModel, KeepsAStepWithADotWhole)
+{
+    LiveModel model;
+    model.prepare("1. Check for Node.js: node --version\n2. Install Node.js 18. It is free.",
+        {"update_live_todo_plan", "update_live_guide_overlay"});
+    const auto calls = model.answer("[quillfern guide start request]\nName: Tour")->calls;
+    EXPECT_EQ(calls.at(0).arguments["tasks"][0]["labelText"], "Check for Node.js");
+    EXPECT_EQ(calls.at(0).arguments["tasks"][1]["labelText"], "Install Node.js 18");
+    EXPECT_EQ(calls.at(1).arguments["copyableText"], "node --version");
 }
 
 TEST(LiveModel, TellsWhatItDidNotUnderstand)

@@ -1,4 +1,6 @@
 #include "account/SupabaseGoogleOAuthClient.h"
+#include "app/Configuration.h"
+#include "app/WebUILocale.h"
 #include "base/HttpClient.h"
 #include "base/JsonText.h"
 #include "service/Service.h"
@@ -77,6 +79,20 @@ TEST_F(SignInTest, RefreshTokenServesOnce)
     EXPECT_EQ(second.status, 200);
     EXPECT_EQ(refresh(session["refresh_token"]).status, 400);
     EXPECT_EQ(refresh(parseJson(second.body)["refresh_token"]).status, 200);
+}
+
+TEST_F(SignInTest, PagesSpeakTheProgramsLanguage)
+{
+    EXPECT_TRUE(ask("GET", "/").body.contains("Quillfern " + Configuration().version.toUtf8()));
+    const auto texts = programTexts("zh-Hant-TW");
+    QCoreApplication::installTranslator(texts.get());
+    static const QRegularExpression unseen(
+        "<(style|script)>.*?</\\1>|<[^>]*>", QRegularExpression::DotMatchesEverythingOption);
+    static const QRegularExpression english("[A-Za-z]+ [a-z]+");
+    for (const char* path : {"/auth/v1/authorize", "/auth/callback", "/", "/feedback"}) {
+        const QString shown = QString::fromUtf8(ask("GET", path).body).replace(unseen, "\n");
+        EXPECT_FALSE(shown.contains(english)) << qPrintable(shown);
+    }
 }
 
 TEST_F(SignInTest, CallbackPageHandsItsQueryOn)

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <QString>
+
+#include <vector>
+
+// What somebody asks of the service. Only a whole request counts, never a word in it: who says "I'm
+// not done" or "that's a bit of a challenge" asks for nothing.
+struct Wish {
+    enum class Kind {
+        Unknown,
+        Denial,
+        Nothing, // such as that the voice be quiet
+        Greeting,
+        Thanks,
+        Help,
+        EndForToday,
+        Plan,
+        SplitPlan,
+        Steps,
+        StepDone,
+        NextStep,
+        ExplainStep,
+        Guide,
+        Screen,
+        Thinking,
+        Chips,
+        Challenge,
+        ChallengeStepDone,
+        Search,
+        HidePlan,
+        HideGuide,
+        HideChips
+    };
+    Kind kind = Kind::Unknown;
+    QString subject = {}; // where one is named: "blog" in "Make a plan for a blog, please."
+
+    static Wish in(const QString& text);
+    // Whether there is anything to do but to take note of it.
+    bool isRequest() const
+    {
+        return kind != Kind::Unknown && kind != Kind::Denial && kind != Kind::Nothing;
+    }
+
+    // Of all that people say, as Wording reads them. What is said often stands there often.
+    static std::vector<const char*> patterns();
+};

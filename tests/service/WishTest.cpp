@@ -1,0 +1,96 @@
+#include "service/answers/Wish.h"
+#include "service/answers/Topics.h"
+#include "service/live/Readings.h"
+#include "service/live/SpeechRecognizer.h"
+#include "support/RunTask.h"
+#include "support/SpokenWords.h"
+#include "support/Wordings.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+TEST(Wish, ServesEverydayWordingsAndNoDenial)
+{
+    const auto wordings = wordingsIn("known");
+    ASSERT_FALSE(wordings.empty());
+    for (const SaidWording& wording : wordings)
+        EXPECT_TRUE(wording.isMetBy(deedAfter(wording.text)))
+            << qPrintable(wording.text + " -> " + deedAfter(wording.text));
+}
+
+TEST(Wish, IsTakenBackByADenialBeforeIt)
+{
+    for (const SaidWording& wording : wordingsIn("known"))
+        for (const QString denial :
+            {"Don't ", "Please never ", "Could you not ", "I didn't say "}) {
+            const QString text = denial + wording.text;
+            EXPECT_EQ(deedAfter(text).toStdString(), "") << qPrintable(text);
+        }
+}
+
+TEST(Wish, TakesOnlyWholeRequests)
+{
+    const std::pair<const char*, const char*> cases[] = {{"I'm not done yet", ""},
+        {"I’m not done", ""}, {"im not done", ""}, {"that's a bit of a challenge", ""},
+        {"I want to stop now", ""}, {"how are you doing today", ""}, {"I want to start over", ""},
+        {"When I'm done, hide the plan", ""}, {"Start a challenge. No, don't.", ""},
+        {"Make a plan for a blog later", ""}, {"I need to make a phone call", ""},
+        {"Search for cats, no wait, never mind", ""}, {"Done? Not at all.", ""}, {"", ""},
+        {"My boss wants a report. Make a plan for it.", "plan"},
+        {"done with that what's next", "done"}, {"I'm not sure what to do", "next"},
+        {"search for why my printer does not print", "search"},
+        {"What's wrong with my code?", "screen"}};
+    for (const auto& [text, deed] : cases) EXPECT_EQ(deedAfter(text).toStdString(), deed) << text;
+}
+
+TEST(Wish, NamesItsSubjectAsItWasWritten)
+{
+    const std::pair<const char*, const char*> cases[] = {
+        {"Make a plan for a blog, please.", "Blog"},
+        {"Can you help me plan my trip to Japan?", "Trip to Japan"},
+        {"I’d like to build a Node.js app", "Build a Node.js app"},
+        {"I want to learn C++", "Learn C++"}, {"make a plan for 部落格", "部落格"},
+        {"Start a fitness challenge", "Fitness"}, {"I want to hike the Alps.", "Hike the Alps"}};
+    for (const auto& [text, title] : cases) EXPECT_EQ(titleOf(text).toStdString(), title);
+}
+
+TEST(Wish, IsNotLookedForInLongTextsForEver)
+{
+    for (const char* piece : {"okay ", "which is ", "compare this or that, ", "not "})
+        EXPECT_NE(Wish::in(QString(piece).repeated(20000)).kind, Wish::Kind::StepDone);
+}
+
+TEST(Wish, DecidesBetweenWordsThatSoundAlike)
+{
+    struct Case {
+        const char* best;
+        std::vector<Reading> others;
+        const char* meant;
+    };
+    for (const Case& c :
+        {Case{"but the plan away", {{"put the plan away", 50}}, "put the plan away"},
+            {"but the plan away", {{"put the plan away", 900}}, "but the plan away"},
+            {"hide the guide", {{"hide the plan", 10}}, "hide the guide"},
+            {"i'm not done", {{"i'm done", 0}}, "i'm not done"},
+            {"i'm knot done", {{"i'm done", 90}, {"i'm not done", 20}}, "i'm not done"},
+            {"i'm now done", {{"i'm not done", 50}}, ""},
+            {"i'm done", {{"i'm not done", 900}}, "i'm done"}})
+        EXPECT_EQ(meantWords(c.best, c.others).toStdString(), c.meant) << c.best;
+}
+
+TEST(Wish, IsNotHeardInADenial)
+{
+    SpeechRecognizer recognizer(LiveModel::phrases());
+    for (const char* text : {"I'm not done.", "Don't hide the plan.", "I don't need a plan.",
+             "Don't start a challenge.", "I haven't finished."})
+        for (const char* voice : {"rms", "slt"}) {
+            const auto utterance = recognizer.begin(16000);
+            utterance.hear(spokenWords(text, 16000, voice));
+            const QString heard =
+                runTask([&](std::stop_token stop) { return utterance.words(stop); });
+            EXPECT_FALSE(Wish::in(heard).isRequest()) << text << " -> " << qPrintable(heard);
+        }
+}
+
+}

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "service/live/LiveModel.h"
+
+#include <QFile>
+
+// What people say to the local service, with what they want it to do.
+struct SaidWording {
+    QString deed; // "denial" and "chatter" want none
+    QString text;
+
+    bool wantsNothing() const { return deed == "denial" || deed == "chatter"; }
+    bool isMetBy(const QString& done) const
+    {
+        return wantsNothing() ? done.isEmpty() : done == deed;
+    }
+};
+
+// From a file in tests/service/wordings.
+inline std::vector<SaidWording> wordingsIn(const QString& name)
+{
+    QFile file(WORDINGS "/" + name + ".tsv");
+    if (!file.open(QFile::ReadOnly)) throw std::runtime_error("The wordings can't be read");
+    std::vector<SaidWording> wordings;
+    for (const QString& line : QString::fromUtf8(file.readAll()).split('\n', Qt::SkipEmptyParts))
+        wordings.push_back({line.section('\t', 0, 0), line.section('\t', 1)});
+    return wordings;
+}
+
+// What the model does for these words in the middle of a plan; empty when it only talks.
+inline QString deedAfter(const QString& words)
+{
+    // Of a turn's tool, arguments and speech, the first that fits
+    static const std::pair<const char*, const char*> signs[] = {{"hidePlan", "hide-plan"},
+        {"hidePanel", "hide-guide"}, {"hideActions", "hide-chips"}, {"\"create\"", "plan"},
+        {"\"rewrite\"", "split"}, {"analyze_screen_in_detail", "screen"},
+        {"think_in_detail", "think"}, {"web_search", "search"}, {"init_challenge", "challenge"},
+        {"set_adaptive_bar_quick_actions", "chips"}, {"Well done. Next: Bake", "done"},
+        {"update_live_todo_plan", "steps"}, {"Next: Buy flour", "next"}, {"Buy flour", "explain"},
+        {"update_live_guide_overlay", "guide"}};
+    LiveModel model;
+    model.prepare("Pie\n1. [active current] Buy flour\n2. [pending] Bake",
+        {"update_live_todo_plan", "update_live_guide_overlay", "init_challenge",
+            "set_adaptive_bar_quick_actions", "draft_or_update_plan", "analyze_screen_in_detail",
+            "web_search", "think_in_detail"});
+    const LiveTurn turn = model.answerSpeech(words);
+    QString all = turn.speech;
+    for (const LiveToolCall& call : turn.calls)
+        all += call.name + QString::fromStdString(call.arguments.dump());
+    for (const auto& [sign, deed] : signs)
+        if (all.contains(sign)) return deed;
+    return {};
+}
