@@ -4,15 +4,9 @@
 #include <QTemporaryDir>
 #include <QtEndian>
 
-// English words in a voice of flite's, which speaks clearly, as 16-bit samples.
-inline QByteArray spokenWords(const QString& words, int sampleRate, const QString& voice = "slt")
+// The 16-bit samples of a plain mono file, at another rate.
+inline QByteArray soundOfWav(const QByteArray& wav, int sampleRate)
 {
-    const QTemporaryDir folder;
-    QFile file(folder.filePath("speech.wav"));
-    if (QProcess::execute("flite", {"-voice", voice, "-t", words, "-o", file.fileName()}) != 0
-        || !file.open(QFile::ReadOnly))
-        throw std::runtime_error("flite doesn't speak");
-    const QByteArray wav = file.readAll();
     const auto* samples = wav.constData() + 44;
     const qsizetype count = (wav.size() - 44) / 2;
     const double rate = qFromLittleEndian<quint32>(wav.constData() + 24);
@@ -28,4 +22,15 @@ inline QByteArray spokenWords(const QString& words, int sampleRate, const QStrin
             sound.data() + 2 * index);
     }
     return sound;
+}
+
+// English words in a voice of flite's, which speaks clearly, as 16-bit samples.
+inline QByteArray spokenWords(const QString& words, int sampleRate, const QString& voice = "slt")
+{
+    const QTemporaryDir folder;
+    QFile file(folder.filePath("speech.wav"));
+    if (QProcess::execute("flite", {"-voice", voice, "-t", words, "-o", file.fileName()}) != 0
+        || !file.open(QFile::ReadOnly))
+        throw std::runtime_error("flite doesn't speak");
+    return soundOfWav(file.readAll(), sampleRate);
 }
