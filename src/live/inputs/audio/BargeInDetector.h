@@ -3,7 +3,8 @@
 #include <deque>
 
 // Tells when the user speaks over the model, from the levels of what is heard beside its voice.
-// There are gaps in them, so the mean of a moment decides.
+// These are measured against the room already (`SpeechOverVoice`). There are gaps in them, so the
+// mean of a moment decides.
 class BargeInDetector {
 public:
     bool hears(double level, double seconds);

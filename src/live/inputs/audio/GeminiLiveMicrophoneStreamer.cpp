@@ -131,7 +131,9 @@ void GeminiLiveMicrophoneStreamer::processCapturedBuffer(const AudioBuffer& buff
     if (isHandsFree) {
         sendHandsFree(audioData);
     } else {
-        perform(m_state.pushToTalkAudioGate.process(audioData, power, buffer.duration()));
+        // A quiet microphone reaches the gate's level only measured against its room.
+        const double level = std::max(power, powerLevel(buffer.speechOverVoice));
+        perform(m_state.pushToTalkAudioGate.process(audioData, level, buffer.duration()));
     }
 }
 

@@ -16,7 +16,8 @@ struct AudioFormat {
 struct AudioBuffer {
     AudioFormat format;
     std::vector<float> samples;
-    // From the microphone: how loud somebody spoke over what is played, as a root mean square.
+    // From the microphone: how loud somebody spoke beside what is played, as the root mean square
+    // that a usual microphone would give, also where this one is quiet.
     float speechOverVoice = 0;
 
     int frameCount() const { return int(samples.size()) / format.channelCount; }

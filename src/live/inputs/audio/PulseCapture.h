@@ -6,7 +6,7 @@
 // buffers of a fixed size.
 class PulseCapture {
 public:
-    static constexpr int sampleRate = 48000;
+    static constexpr int sampleRate = EchoCanceller::capturedRate;
 
     // The handler is called on the connection's thread.
     PulseCapture(PulseConnection& connection, const PulsePlayback& playback,

@@ -10,7 +10,7 @@
 // so that an interruption is heard at once.
 class PulsePlayback {
 public:
-    static constexpr int sampleRate = 24000;
+    static constexpr int sampleRate = EchoCanceller::playedRate;
 
     PulsePlayback(PulseConnection& connection, EchoCanceller& echoCanceller);
     ~PulsePlayback();

@@ -68,8 +68,7 @@ void QuillfernLiveVoiceProcessingAudioEngine::configureVoiceProcessingGraph()
 {
     if (m_connection && !m_connection->isLost()) return;
     close();
-    if (!m_echoCanceller)
-        m_echoCanceller.emplace(PulsePlayback::sampleRate, PulseCapture::sampleRate);
+    if (!m_echoCanceller) m_echoCanceller.emplace();
     m_connection = std::make_unique<PulseConnection>(
         m_hurries, [this] { m_engineQueue.add([this] { recover(); }); });
 }

@@ -1,219 +1,127 @@
 #include "SpeechOverVoice.h"
 
-#include <speex/speex_echo.h>
-#include <speex/speex_preprocess.h>
-
 #include <algorithm>
-#include <cmath>
 #include <numbers>
-#include <numeric>
-#include <vector>
-
-using namespace std::chrono_literals;
 
 namespace {
 
-// Of 10 ms
-constexpr int learningPieces = 100;
-constexpr int echoPieces = 20;
-constexpr int noisePieces = 100;
-constexpr int silentPieces = 500; // so that nobody is heard in two ways within a sentence
-
-constexpr auto earlier = 20ms; // than the latency told, to be sure
-constexpr auto longestEcho = 200ms;
-constexpr int coarseRate = 6000;
-constexpr auto comparedTime = 120ms;
-constexpr auto leastComparedTime = 40ms;
-constexpr float alike = 0.45f;
-constexpr float quietBeginning = 0.02f; // of the power of what is compared
-constexpr float clippedLevel = 0.97f;
-constexpr float audible = 0.02f;
+constexpr size_t pieceSize = EchoPath::pieceSize;
+constexpr int voicedPieces = 10; // a pitch is found late, and lost now and then
 constexpr float quietestSpeech = 0.012f;
-constexpr float surely = 3; // times as loud as what else it may be
-constexpr float leastLeftOfVoice = 0.036f; // a new sound after a pause leaves more than the others
-constexpr float lowest = 300; // Hz
-constexpr float weightWithoutLow = 1.7f; // makes up for what a person's voice loses below
+constexpr float usualEcho = 0.15f; // a microphone that hears it so loud is no quiet one
 
-float rootMeanSquare(std::span<const float> samples)
+// Of powers
+constexpr float silence = 1e-12f;
+constexpr float surelyNoEcho = 8; // times as much as is expected to be left
+constexpr float leastLeftOfEcho = 1e-3f;
+constexpr float distortion = 0.02f; // of a speaker, which is heard at all frequencies
+
+// The first two pieces. Done twice, halves that overlap add up to what they were.
+std::vector<float> faded(std::vector<float> sound)
 {
-    float sum = 0;
-    for (const float sample : samples) sum += sample * sample;
-    return std::sqrt(sum / float(samples.size()));
+    static const auto window = [] {
+        std::array<float, 2 * pieceSize> result;
+        for (size_t i = 0; i < result.size(); ++i)
+            result[i] = std::sin(std::numbers::pi_v<float> * (float(i) + 0.5f) / result.size());
+        return result;
+    }();
+    sound.resize(window.size());
+    std::ranges::transform(sound, window, sound.begin(), std::multiplies());
+    return sound;
 }
 
-void keep(std::deque<float>& recent, float value, size_t count)
+Spectrum spectrumWith(std::vector<float>& last, std::span<const float> piece)
 {
-    recent.push_back(value);
-    if (recent.size() > count) recent.pop_front();
+    std::ranges::copy(piece, std::shift_left(last.begin(), last.end(), pieceSize));
+    return spectrumOf(faded(last), EchoPath::spectrumSize);
 }
 
-// Appends the changes of a sound, at the coarse rate, which tell two voices apart.
-void keepChanges(std::vector<float>& recent, std::span<const float> samples, int rate,
-    std::chrono::milliseconds length)
+// Where the speaker is turned up or down, the echo is still the foretold one but for its loudness.
+void takeLouderEcho(Spectrum& left, const Spectrum& foretold)
 {
-    const size_t step = size_t(rate / coarseRate);
-    for (size_t start = 0; start + step <= samples.size(); start += step)
-        recent.push_back(samples[start + step - 1] - samples[start]);
-    const auto count = size_t(coarseRate * length / 1s);
-    if (recent.size() > count) recent.erase(recent.begin(), recent.end() - std::ptrdiff_t(count));
-}
-
-std::vector<spx_int16_t> toInt16(std::span<const float> samples)
-{
-    std::vector<spx_int16_t> result(samples.size());
-    std::ranges::transform(samples, result.begin(),
-        [](float sample) { return spx_int16_t(std::clamp(sample, -1.0f, 1.0f) * 32767); });
-    return result;
-}
-
-}
-
-SpeechOverVoice::SpeechOverVoice(int playedRate)
-    : m_rate(playedRate)
-    , m_echo(speex_echo_state_init(playedRate / 100, int(playedRate * longestEcho / 1s)),
-          speex_echo_state_destroy)
-    , m_suppressor(
-          speex_preprocess_state_init(playedRate / 100, playedRate), speex_preprocess_state_destroy)
-    , m_silentPieces(silentPieces)
-{
-    int rate = playedRate;
-    speex_echo_ctl(m_echo.get(), SPEEX_ECHO_SET_SAMPLING_RATE, &rate);
-    speex_preprocess_ctl(m_suppressor.get(), SPEEX_PREPROCESS_SET_ECHO_STATE, m_echo.get());
-    int noiseSuppression = -10; // decibels
-    speex_preprocess_ctl(
-        m_suppressor.get(), SPEEX_PREPROCESS_SET_NOISE_SUPPRESS, &noiseSuppression);
-}
-
-SpeechOverVoice::~SpeechOverVoice() = default;
-
-float SpeechOverVoice::loudness(std::span<const float> played, std::span<const float> captured,
-    std::chrono::microseconds deviceLatency)
-{
-    const bool isSilent = std::ranges::all_of(played, [](float sample) { return sample == 0; });
-    m_silentPieces = isSilent ? m_silentPieces + 1 : 0;
-    m_sound.clear();
-    if (m_silentPieces > silentPieces) return 0; // it costs a twentieth of a processor
-
-    delay(played, deviceLatency);
-    const size_t count = m_rate / 100;
-    const std::vector<float> voice(m_played.begin(), m_played.begin() + std::ptrdiff_t(count));
-    m_played.erase(m_played.begin(), m_played.begin() + std::ptrdiff_t(count));
-
-    std::vector<float> heard(count);
-    const size_t step = captured.size() / count;
-    for (size_t i = 0; i < count; ++i)
-        for (size_t part = 0; part < step; ++part)
-            heard[i] += captured[i * step + part] / float(step);
-    std::vector<spx_int16_t> left(count);
-    speex_echo_cancellation(
-        m_echo.get(), toInt16(heard).data(), toInt16(voice).data(), left.data());
-    keep(m_recentPlayed, rootMeanSquare(voice), echoPieces);
-    const float voiceLoudness = std::ranges::max(m_recentPlayed);
-    const bool isVoice = voiceLoudness > audible;
-    if (isVoice) takeLouderEcho(left, heard, captured);
-    speex_preprocess_run(m_suppressor.get(), left.data());
-    for (const spx_int16_t sample : left) m_sound.push_back(float(sample) / 32768);
-    const float leftLoudness = loudnessOf(m_sound);
-
-    keepChanges(m_lastPlayed, voice, m_rate, longestEcho + comparedTime);
-    keepChanges(m_lastLeft, m_sound, m_rate, comparedTime);
-    keep(m_recentLeft, leftLoudness, noisePieces);
-    const float noise = std::ranges::min(m_recentLeft);
-    if (isVoice && m_voicePieces < learningPieces) {
-        ++m_voicePieces;
-        return 0;
-    }
-
-    const float limit = surely
-        * std::max({quietestSpeech / surely, noise, isVoice ? m_leftOfVoice * voiceLoudness : 0});
-    if (isVoice) {
-        const float part = std::min(leftLoudness / voiceLoudness, surely * m_leftOfVoice);
-        // At first it sinks fast, for much is learnt of the room.
-        const float decay = std::max(0.01f, 1 / float(++m_comparedPieces));
-        m_leftOfVoice += (part > m_leftOfVoice ? 0.02f : decay) * (part - m_leftOfVoice);
-        m_leftOfVoice = std::max(m_leftOfVoice, leastLeftOfVoice);
-    }
-    return leftLoudness < limit || (isVoice && isVoiceItself()) ? 0 : leftLoudness;
-}
-
-// Where the speaker is turned up, the echo is still the foretold one, only louder. Of an echo that
-// the microphone cuts off nothing can be foretold.
-void SpeechOverVoice::takeLouderEcho(
-    std::span<std::int16_t> left, std::span<const float> heard, std::span<const float> captured)
-{
-    const auto isClipped = [](float sample) { return std::abs(sample) > clippedLevel; };
-    const size_t step = captured.size() / left.size();
-    std::vector<float> foretold(left.size());
     float common = 0;
-    float power = 1e5f; // so that hardly any echo counts for nothing
-    for (size_t i = 0; i < left.size(); ++i) {
-        if (std::ranges::any_of(captured.subspan(i * step, step), isClipped))
-            left[i] = 0;
-        else
-            foretold[i] = heard[i] * 32767 - float(left[i]);
-        common += foretold[i] * float(left[i]);
-        power += foretold[i] * foretold[i];
-    }
-    for (size_t i = 0; i < left.size(); ++i) {
-        const float rest = float(left[i]) - common / power * foretold[i];
-        left[i] = std::int16_t(std::clamp(rest, -32767.0f, 32767.0f));
-    }
+    for (size_t bin = 0; bin < left.size(); ++bin)
+        common += (left[bin] * std::conj(foretold[bin])).real();
+    // Hardly any echo counts for nothing.
+    const float louder = common / (powerOf(foretold) + 1e-3f * powerOf(left) + silence);
+    for (size_t bin = 0; bin < left.size(); ++bin) left[bin] -= louder * foretold[bin];
 }
 
-// Whether what is left is what was played, at any time before: the speaker was switched on or
-// moved.
-bool SpeechOverVoice::isVoiceItself() const
-{
-    const auto power = [](std::span<const float> sound) {
-        return std::inner_product(sound.begin(), sound.end(), sound.begin(), 0.0f);
-    };
-    // What was played before anything was left would only blur the likeness.
-    std::span<const float> left = m_lastLeft;
-    const auto least = size_t(coarseRate * leastComparedTime / 1s);
-    const float quiet = quietBeginning * power(left);
-    for (float before = 0; left.size() > least; left = left.subspan(1)) {
-        before += left.front() * left.front();
-        if (before >= quiet) break;
-    }
-    const float leftPower = power(left);
-    const size_t first = m_lastLeft.size() - left.size();
-    for (size_t start = first; start + left.size() <= m_lastPlayed.size(); ++start) {
-        const auto played = std::span(m_lastPlayed).subspan(start, left.size());
-        const float common = std::inner_product(played.begin(), played.end(), left.begin(), 0.0f);
-        if (common * common > alike * alike * leftPower * power(played)) return true;
-    }
-    return false;
 }
 
-// The voice's plosives leave low sounds that can't be foretold, so these don't count.
-float SpeechOverVoice::loudnessOf(std::span<const float> left)
+float SpeechOverVoice::hear(const EchoTracker& echo)
 {
-    const float part = 1 - std::exp(-2 * std::numbers::pi_v<float> * lowest / float(m_rate));
-    float sum = 0;
-    for (float sample : left) {
-        for (float& low : m_low) {
-            low += part * (sample - low);
-            sample -= low;
+    Spectrum sound = spectrumWith(m_left, echo.left());
+    const Spectrum foretold = spectrumWith(m_foretold, echo.foretold());
+    takeLouderEcho(sound, foretold);
+    sound.back() = 0; // it belongs to no band
+
+    Spectrum sure = sound;
+    const float distorted = distortion * powerOf(foretold) / float(m_bands.size());
+    for (size_t index = 0; index < m_bands.size(); ++index) {
+        Band& band = m_bands[index];
+        const size_t first = index * bandSize;
+        const float power = powerOf(std::span(sound).subspan(first, bandSize)) + silence;
+        band.hear(power, powerOf(std::span(foretold).subspan(first, bandSize)) + distorted, echo);
+        const float soundGain = band.gain(power, 0.3f, echo);
+        const float sureGain = band.gain(power, surelyNoEcho, echo);
+        for (size_t bin = first; bin < first + bandSize; ++bin) {
+            sound[bin] *= soundGain;
+            sure[bin] *= sureGain;
         }
-        sum += sample * sample;
     }
-    return weightWithoutLow * std::sqrt(sum / float(left.size()));
+    m_sound.add(sound);
+    m_sure.add(sure);
+    m_echo.add(foretold);
+
+    return loudness(echo);
 }
 
-// The latency is told a little different each time, which would spoil what was learnt.
-void SpeechOverVoice::delay(std::span<const float> played, std::chrono::microseconds deviceLatency)
+float SpeechOverVoice::loudness(const EchoTracker& echo)
 {
-    const auto wanted = std::max(deviceLatency - earlier, std::chrono::microseconds(0));
-    const auto samplesOf = [this](std::chrono::microseconds time) {
-        return size_t(m_rate * time.count() / 1'000'000);
-    };
-    if (std::chrono::abs(wanted - m_delay) > 40ms) {
-        m_delay = wanted;
-        const size_t length = samplesOf(m_delay);
-        if (m_played.size() > length)
-            m_played.erase(m_played.begin(), m_played.end() - std::ptrdiff_t(length));
-        else
-            m_played.insert(m_played.begin(), length - m_played.size(), 0.0f);
+    m_meter.hear(m_sure.piece);
+    m_voicedPieces = m_meter.voicedPieces() >= 3 ? voicedPieces : std::max(m_voicedPieces - 1, 0);
+    m_echoLoudness = std::max(0.95f * m_echoLoudness, rootMeanSquare(m_echo.piece)) + silence;
+
+    std::shift_left(m_held.begin(), m_held.end(), 1);
+    m_held.back() = m_meter.loudness();
+    if (echo.isLost()) m_held = {};
+    float loudness = echo.mayHaveEcho() ? m_held.front() : m_held.back();
+    // Only a voice is made louder, or every key would count.
+    if (m_voicedPieces > 0)
+        loudness *= std::clamp(usualEcho / m_echoLoudness, 1.0f, m_meter.gain());
+    return loudness < quietestSpeech ? 0 : loudness;
+}
+
+void SpeechOverVoice::Band::hear(float power, float foretold, const EchoTracker& tracker)
+{
+    usual = usual == 0 ? power : std::lerp(usual, power, 0.3f);
+    noise = std::min(1.01f * noise, usual);
+    echo = std::max(0.8f * echo, foretold + silence);
+    if (!tracker.mayHaveEcho()) return;
+
+    // It settles where one piece in ten leaves more.
+    const float expected = leftOfEcho * echo;
+    if (power > expected + 6 * noise) {
+        if (!tracker.isLost() && echo > noise) leftOfEcho *= 1.08f;
+    } else if (expected > noise) {
+        leftOfEcho *= power < 0.03f * expected ? 0.95f : 0.99f;
     }
-    m_played.insert(m_played.end(), played.begin(), played.end());
+    leftOfEcho = std::clamp(leftOfEcho, leastLeftOfEcho, 1.0f);
+}
+
+// The room's noise stays, so that it can be measured.
+float SpeechOverVoice::Band::gain(float power, float surely, const EchoTracker& tracker) const
+{
+    const float speech = tracker.isLost() ? 0 : power - surely * leftOfEcho * echo;
+    return std::sqrt(std::min(std::max(speech, 3 * noise) / power, 1.0f));
+}
+
+void SpeechOverVoice::Overlap::add(const Spectrum& spectrum)
+{
+    const std::vector<float> changes = faded(soundOf(spectrum));
+    float last = piece.back();
+    for (size_t i = 0; i < pieceSize; ++i)
+        last = piece[i] = EchoTracker::emphasis * last + rest[i] + changes[i] + silence;
+    rest.assign(changes.begin() + pieceSize, changes.end());
 }

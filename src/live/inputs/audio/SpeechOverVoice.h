@@ -1,53 +1,53 @@
 #pragma once
 
-#include <array>
-#include <chrono>
-#include <cstdint>
-#include <deque>
-#include <memory>
-#include <span>
-#include <vector>
-
-struct SpeexEchoState_;
-struct SpeexPreprocessState_;
+#include "EchoTracker.h"
+#include "base/VoiceMeter.h"
 
 // Tells what somebody says beside the voice that the speaker plays, and how loud, also where the
 // microphone hears the speaker louder. The usual processing takes most of the user away, too. So
-// this takes out little more than can be foretold of the echo, and measures how much of it is left
-// when nobody speaks.
+// this takes out little more than can be foretold of the echo, and measures for each band of
+// frequencies how much of it is left when nobody speaks.
 class SpeechOverVoice {
 public:
-    explicit SpeechOverVoice(int playedRate);
-    ~SpeechOverVoice();
-
-    // For 10 ms of both, before the captured sound is cleaned. The root mean square of what was
-    // said; 0 when it may as well be the voice, and when there has been none for some seconds.
-    float loudness(std::span<const float> played, std::span<const float> captured,
-        std::chrono::microseconds deviceLatency);
-    // These 10 ms without the voice, at the rate of the played sound. Empty when there has been no
-    // voice for some seconds.
-    const std::vector<float>& sound() const { return m_sound; }
+    // Once for each piece that the tracker has heard. Returns the root mean square of what was said
+    // a moment ago, as a usual microphone would hear it; 0 when it may as well be the voice or the
+    // room.
+    float hear(const EchoTracker& echo);
+    // The piece before, without the voice.
+    const std::vector<float>& sound() const { return m_sound.piece; }
 
 private:
-    void takeLouderEcho(std::span<std::int16_t> left, std::span<const float> heard,
-        std::span<const float> captured);
-    bool isVoiceItself() const;
-    float loudnessOf(std::span<const float> left);
-    void delay(std::span<const float> played, std::chrono::microseconds deviceLatency);
+    // All are powers.
+    struct Band {
+        void hear(float power, float foretold, const EchoTracker& tracker);
+        // What takes out the rest of the echo, if that is `surely` times as strong as expected.
+        float gain(float power, float surely, const EchoTracker& tracker) const;
 
-    const int m_rate; // of the played sound, at which both are compared
-    std::unique_ptr<SpeexEchoState_, void (*)(SpeexEchoState_*)> m_echo;
-    std::unique_ptr<SpeexPreprocessState_, void (*)(SpeexPreprocessState_*)> m_suppressor;
-    std::vector<float> m_sound;
-    std::array<float, 2> m_low{}; // of what is left, for each pass of the filter
-    std::chrono::microseconds m_delay{0};
-    std::deque<float> m_played; // not yet heard by the microphone
-    std::deque<float> m_recentPlayed; // loudness of each 10 ms
-    std::deque<float> m_recentLeft;
-    std::vector<float> m_lastPlayed; // coarse, as the next
-    std::vector<float> m_lastLeft;
-    float m_leftOfVoice = 1; // at most, as a part of the voice
-    int m_voicePieces = 0;
-    int m_comparedPieces = 10; // keeps the first from counting alone
-    int m_silentPieces;
+        float usual = 0;
+        float noise = 1;
+        float echo = 0; // fades as in a room
+        float leftOfEcho = 1; // at most, as a part of it
+    };
+    // Makes a sound again of spectra, which are of its changes in the last two pieces.
+    struct Overlap {
+        void add(const Spectrum& spectrum);
+
+        std::vector<float> piece = std::vector<float>(EchoPath::pieceSize);
+        std::vector<float> rest = piece;
+    };
+    static constexpr size_t bandSize = 4;
+
+    float loudness(const EchoTracker& echo);
+
+    std::vector<float> m_left = std::vector<float>(2 * EchoPath::pieceSize);
+    std::vector<float> m_foretold = m_left;
+    std::vector<Band> m_bands{EchoPath::binCount / bandSize};
+    Overlap m_sound;
+    Overlap m_sure; // only what can't be the voice
+    Overlap m_echo;
+    float m_echoLoudness = 0; // fades
+    VoiceMeter m_meter{EchoPath::sampleRate};
+    int m_voicedPieces = 0; // for so many more it counts as a voice
+    // Loudness is told late, since it takes a moment to find out that the echo has jumped.
+    std::array<float, 6> m_held{};
 };

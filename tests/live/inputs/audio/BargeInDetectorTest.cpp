@@ -3,6 +3,7 @@
 #include "live/inputs/audio/BargeInDetector.h"
 #include "live/inputs/audio/EchoCanceller.h"
 #include "service/live/Voice.h"
+#include "support/RoomSounds.h"
 #include "support/RunTask.h"
 
 #include <gtest/gtest.h>
@@ -11,12 +12,7 @@ namespace {
 
 std::vector<float> spoken(const QString& text)
 {
-    const QByteArray sound =
-        runTask([&](std::stop_token stop) { return Voice::soundOf(text, stop); });
-    std::vector<float> samples(size_t(sound.size() / 2));
-    for (size_t i = 0; i < samples.size(); ++i)
-        samples[i] = float(reinterpret_cast<const qint16*>(sound.data())[i]) / 32768;
-    return samples;
+    return samplesOf(runTask([&](std::stop_token stop) { return Voice::soundOf(text, stop); }));
 }
 
 // A long answer in a room, and what somebody there says at `second`. The microphone hears both at
@@ -33,7 +29,7 @@ bool isInterrupted(const std::vector<float>& answer, float loudness, int delayMi
         sound[start + i] += words[i / 2];
     for (float& sample : sound) sample = std::clamp(sample, -1.0f, 1.0f);
 
-    EchoCanceller canceller(Voice::sampleRate, Voice::sampleRate * 2);
+    EchoCanceller canceller;
     BargeInDetector detector;
     for (size_t at = 0; at + 480 <= sound.size(); at += 480) {
         canceller.addPlayed(std::span(answer).subspan(at / 2, 240));

@@ -1,11 +1,12 @@
 #include "Voices.h"
 
 #include "live/inputs/audio/EchoCanceller.h"
+#include "support/RoomSounds.h"
 
 #include <gtest/gtest.h>
 
 namespace {
-constexpr int playedRate = 24000, capturedRate = 48000;
+constexpr int playedRate = EchoCanceller::playedRate, capturedRate = EchoCanceller::capturedRate;
 }
 
 TEST(EchoCanceller, removesTheEchoWhileBothSpeak)
@@ -17,9 +18,10 @@ TEST(EchoCanceller, removesTheEchoWhileBothSpeak)
 
     for (const int delay : {20, 60, 120}) {
         const auto echo = echoOf(played, playedRate, delay);
-        std::vector<float> sound(echo.size());
-        std::transform(echo.begin(), echo.end(), person.begin(), sound.begin(), std::plus());
-        EchoCanceller canceller(playedRate, capturedRate);
+        Samples sound = roomNoise(echo.size(), -66, 1);
+        mixInto(sound, echo, 0);
+        mixInto(sound, person, 0);
+        EchoCanceller canceller;
         for (size_t frame = 0; frame < 500; ++frame) {
             canceller.addPlayed(std::span(played).subspan(frame * 240, 240));
             canceller.clean(

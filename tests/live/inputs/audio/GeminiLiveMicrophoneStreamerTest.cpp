@@ -221,3 +221,10 @@ TEST(MicrophoneStreamerError, tellsWhatFailed)
         GeminiLiveMicrophoneStreamerError::failedToStart(std::runtime_error("No 100%@")).what(),
         "Microphone input failed to start: No 100%@");
 }
+
+TEST_F(MicrophoneStreamer, opensTheGateForSpeechAtAQuietMicrophone)
+{
+    streamer.setMicrophoneMuted(false);
+    for (int i = 0; i < 9; ++i) engine.tap({{48000, 1}, std::vector<float>(1024, 0.005f), 0.04f});
+    EXPECT_EQ(muteAndTakeLog(), (QStringList{"start", "data x9", "end"}));
+}

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <complex>
+#include <span>
+#include <vector>
+
+// From 0 Hz to half the sample rate, both included.
+using Spectrum = std::vector<std::complex<float>>;
+
+// Of the samples and silence after them. `size` is a power of two, up to 16384.
+Spectrum spectrumOf(std::span<const float> samples, size_t size);
+std::vector<float> soundOf(const Spectrum& spectrum);
+
+// Of all these bins together.
+float powerOf(std::span<const std::complex<float>> bins);

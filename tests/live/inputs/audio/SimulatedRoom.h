@@ -1,0 +1,109 @@
+#pragma once
+
+#include "live/inputs/audio/BargeInDetector.h"
+#include "live/inputs/audio/EchoCanceller.h"
+#include "support/RoomSounds.h"
+
+// A talk through a speaker and a microphone, without a sound server and without waiting. The echo
+// of each answer has a delay of its own, as where a stream starts anew.
+class SimulatedRoom {
+public:
+    static constexpr int rate = EchoCanceller::capturedRate;
+
+    // They may change from one answer to the next.
+    struct Conditions {
+        float echo = 1; // how loud the speaker is heard
+        float microphone = 0; // decibels, by which all is heard louder
+        float noise = -66; // decibels, before that
+        int latency = 40; // milliseconds, as it is told
+        int untold = 20; // further milliseconds, to which each answer adds up to 60
+        double creep = 0; // of the delay, as a part of the time
+        double jumpsPerSecond = 0; // within an answer, by up to 30 ms
+        double reverberation = 0.15; // seconds, until the echo has lost 60 decibels
+        bool isDistorted = false;
+    } conditions;
+
+    SimulatedRoom(Conditions first, unsigned seed) : conditions(first), m_random(seed)
+    {
+        rearrange();
+    }
+
+    // The speaker gets another place.
+    void rearrange()
+    {
+        m_reflections = {{0, 1.0f}};
+        float power = 1;
+        for (int i = 0; i < 30; ++i) {
+            const double part = std::pow(0.52 + 0.48 * randomSample(m_random), 2);
+            const float gain = 0.4f * randomSample(m_random) * float(std::pow(0.001, part));
+            m_reflections.push_back({size_t(part * conditions.reverberation * rate), gain});
+            power += gain * gain;
+        }
+        for (Reflection& reflection : m_reflections) reflection.gain /= std::sqrt(power);
+    }
+
+    // Plays an answer, and waits for as long as its echo is kept out. `beside` is heard from
+    // `second` on. Returns the second in which the voice was stopped.
+    std::optional<double> play(const Samples& answer, const Samples& beside = {}, double second = 0)
+    {
+        const Samples echo = echoOf(answer);
+        Samples sound = roomNoise(echo.size(), conditions.noise, unsigned(m_random()));
+        for (const auto& [later, gain] : m_reflections)
+            for (size_t i = later; i < sound.size(); ++i) sound[i] += gain * echo[i - later];
+        mixInto(sound, beside, size_t(second * rate));
+        const float gain = std::pow(10.0f, conditions.microphone / 20);
+        for (float& sample : sound) sample = std::clamp(gain * sample, -1.0f, 1.0f);
+
+        BargeInDetector detector;
+        std::optional<double> stop;
+        constexpr size_t piece = rate / 100;
+        for (size_t at = 0; at + piece <= sound.size(); at += piece) {
+            const auto rest = std::span(answer).subspan(std::min(at / 2, answer.size()));
+            m_canceller.addPlayed(rest.first(std::min(piece / 2, rest.size())));
+            const float speech = m_canceller.clean(
+                std::span(sound).subspan(at, piece), std::chrono::milliseconds(conditions.latency));
+            if (!stop && detector.hears(std::min(1.0, speech * 8.0), 0.01))
+                stop = double(at + piece) / rate;
+        }
+        return stop;
+    }
+
+private:
+    struct Reflection {
+        size_t later;
+        float gain;
+    };
+
+    Samples echoOf(const Samples& answer)
+    {
+        // At twice the rate, without the mirrored tones that repeating each sample would add.
+        Samples played(answer.size() * 2);
+        for (size_t i = 2; i + 3 < answer.size(); ++i) {
+            played[2 * i] = answer[i];
+            played[2 * i + 1] = 0.586f * (answer[i] + answer[i + 1])
+                - 0.098f * (answer[i - 1] + answer[i + 2])
+                + 0.012f * (answer[i - 2] + answer[i + 3]);
+        }
+        const auto someMilliseconds = [&] { return 30 * randomSample(m_random) * rate / 1000; };
+        const double usual = (conditions.latency + conditions.untold + 30) * rate / 1000;
+        double delay = usual + someMilliseconds();
+        Samples echo(played.size() + rate);
+        for (size_t i = 0; i < echo.size(); ++i) {
+            if (double(m_random()) < conditions.jumpsPerSecond / rate * std::mt19937::max())
+                delay = usual + someMilliseconds();
+            delay += conditions.creep;
+            const double place = double(i) - delay;
+            if (place < 0 || size_t(place) + 1 >= played.size()) continue;
+            const auto before = size_t(place);
+            const float sample =
+                std::lerp(played[before], played[before + 1], float(place - double(before)));
+            echo[i] = conditions.echo
+                * (conditions.isDistorted ? std::tanh(1.5f * sample) / 1.5f : sample);
+        }
+        return echo;
+    }
+
+    std::mt19937 m_random;
+    std::vector<Reflection> m_reflections;
+    EchoCanceller m_canceller;
+};

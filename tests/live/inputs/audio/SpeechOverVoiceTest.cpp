@@ -1,0 +1,132 @@
+// QUILLFERN_RANDOM_RUNS has each talk in so many rooms, from QUILLFERN_RANDOM_SEED on.
+
+#include "SimulatedRoom.h"
+
+#include "service/live/Voice.h"
+#include "support/RunTask.h"
+#include "support/SpokenWords.h"
+
+#include <gtest/gtest.h>
+
+#include <ranges>
+
+namespace {
+
+using Conditions = SimulatedRoom::Conditions;
+
+const std::vector<Samples>& answers()
+{
+    static const auto answers = [] {
+        std::vector<Samples> sounds;
+        for (const char* const text :
+            {"Here is a plan for your trip. First choose where to go, then book a room.",
+                "The error says that a module is missing. Install it, and build once more.",
+                "Well done! Three steps are left, and the next one is to write the first page.",
+                "I would take the smaller one, because it is cheaper and easier to carry."})
+            sounds.push_back(samplesOf(
+                runTask([&](std::stop_token stop) { return Voice::soundOf(text, stop); })));
+        return sounds;
+    }();
+    return answers;
+}
+
+// From its first sound on.
+Samples interruption(unsigned number, float decibels)
+{
+    const QStringList texts{"Stop.", "Hold on please.", "What was that?", "Go back.", "Thank you."};
+    const QStringList voices{"slt", "rms", "awb", "kal16"};
+    Samples words =
+        samplesOf(spokenWords(texts[number % 5], SimulatedRoom::rate, voices[number % 4]));
+    const auto isSound = [](float sample) { return std::abs(sample) > 0.01f; };
+    words.erase(std::find_if(words.rbegin(), words.rend(), isSound).base(), words.end());
+    words.erase(words.begin(), std::ranges::find_if(words, isSound));
+    return atLoudness(words, decibels);
+}
+
+auto seeds()
+{
+    const auto first = unsigned(qEnvironmentVariableIntValue("QUILLFERN_RANDOM_SEED"));
+    const auto runs = unsigned(std::max(1, qEnvironmentVariableIntValue("QUILLFERN_RANDOM_RUNS")));
+    return std::views::iota(first, first + runs);
+}
+
+}
+
+TEST(SpeechOverVoice, TheVoiceNeverStopsItself)
+{
+    const std::pair<const char*, Conditions> cases[] = {
+        {"very loud", {.echo = 1.5f}},
+        {"jumps", {.echo = 1.5f, .jumpsPerSecond = 0.5}},
+        {"two clocks", {.echo = 1.5f, .creep = 2e-4}},
+        {"the server catches up", {.echo = 1.5f, .creep = -2e-3}},
+        {"far later than told", {.echo = 1.5f, .latency = 150, .untold = 180}},
+        {"a small speaker in a hall", {.echo = 1.5f, .reverberation = 0.6, .isDistorted = true}},
+        {"a quiet microphone", {.microphone = -22, .noise = -50, .jumpsPerSecond = 0.5}},
+    };
+    for (const auto& [name, conditions] : cases)
+        for (const unsigned seed : seeds()) {
+            SimulatedRoom room(conditions, seed);
+            for (const Samples& answer : answers())
+                EXPECT_EQ(room.play(answer), std::nullopt) << name << ", seed " << seed;
+        }
+}
+
+TEST(SpeechOverVoice, GetsUsedToAnotherSpeaker)
+{
+    for (const unsigned seed : seeds()) {
+        SimulatedRoom room({}, seed);
+        // Headphones, a speaker, turned up, moved, turned down, headphones again
+        for (unsigned step = 0; const float echo : {0.0f, 0.4f, 1.5f, 1.5f, 0.2f, 0.0f}) {
+            SCOPED_TRACE(testing::Message() << "step " << ++step << ", seed " << seed);
+            if (std::exchange(room.conditions.echo, echo) == echo) room.rearrange();
+            EXPECT_EQ(room.play(answers()[(seed + step) % 4]), std::nullopt);
+            EXPECT_GT(
+                room.play(answers()[(seed + step + 1) % 4], interruption(seed + step, -20), 2), 2);
+        }
+    }
+}
+
+TEST(SpeechOverVoice, PeopleAreHeardWithinHalfASecond)
+{
+    const struct {
+        const char* name;
+        Conditions conditions;
+        float decibels;
+        int percent;
+    } cases[] = {
+        {"over a very loud voice", {.echo = 1.5f, .creep = 1e-4, .jumpsPerSecond = 0.05}, -20, 95},
+        {"quieter than the voice", {.echo = 0.5f}, -30, 90},
+        {"a quiet microphone", {.microphone = -22, .noise = -46}, -20, 90},
+        {"a quiet headset", {.echo = 0}, -42, 90},
+    };
+    for (const auto& [name, conditions, decibels, percent] : cases) {
+        int tries = 0;
+        int heard = 0;
+        for (const unsigned seed : seeds()) {
+            SimulatedRoom room(conditions, seed);
+            room.play(answers().back());
+            for (unsigned number = seed * 5; number < seed * 5 + 5; ++number, ++tries) {
+                const double second = 0.5 + 0.37 * (number % 9);
+                const auto stop =
+                    room.play(answers()[number % 3], interruption(number, decibels), second);
+                heard += stop > second && stop <= second + 0.5;
+            }
+        }
+        std::printf("%s: %d of %d\n", name, heard, tries);
+        EXPECT_GE(heard, tries * percent / 100) << name;
+    }
+}
+
+TEST(SpeechOverVoice, QuietSoundsOfTheRoomStopNothing)
+{
+    for (const unsigned seed : seeds()) {
+        SimulatedRoom room({.echo = 0.05f}, seed);
+        room.play(answers()[0]);
+        EXPECT_EQ(room.play(answers()[1], typing(SimulatedRoom::rate, 5, -42, seed)), std::nullopt);
+        EXPECT_EQ(room.play(answers()[2], roomNoise(3 * SimulatedRoom::rate, -44, seed), 1),
+            std::nullopt);
+        // Once the user was heard aloud, a quiet voice is somebody else's.
+        EXPECT_GT(room.play(answers()[3], interruption(1, -18), 1), 1);
+        EXPECT_EQ(room.play(answers()[0], interruption(seed, -46), 1), std::nullopt);
+    }
+}
