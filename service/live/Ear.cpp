@@ -18,7 +18,7 @@ void Ear::hear(const QByteArray& sound)
         if (m_utterance)
             m_utterance->hear(piece);
         else
-            m_before = (m_before + piece).right(m_sampleRate * 4 / 10 * 2);
+            m_before = (m_before + piece).right(m_sampleRate / 2 * 2);
         if (detectsSpeech) m_detector.hear(piece);
     }
 }
