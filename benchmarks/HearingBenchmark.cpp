@@ -4,8 +4,9 @@
 #include "Measuring.h"
 #include "base/Clock.h"
 #include "service/answers/Topics.h"
+#include "service/live/Ear.h"
 #include "service/live/LiveModel.h"
-#include "service/live/SpeechRecognizer.h"
+#include "support/RoomSounds.h"
 #include "support/RunTask.h"
 #include "support/SpokenWords.h"
 
@@ -134,6 +135,30 @@ std::vector<std::vector<Case>> listen(const QStringList& texts, double noise = 0
     return cases;
 }
 
+// The same at a quiet microphone in a quiet room. The service has to notice that somebody speaks.
+std::vector<std::vector<Case>> listenQuietly(const QStringList& texts, float decibels)
+{
+    constexpr float noise = -72; // decibels
+    std::vector<std::vector<Case>> cases;
+    unsigned seed = 0;
+    for (const QString& voice : voices) {
+        SpeechRecognizer recognizer(LiveModel::phrases());
+        Ear ear(recognizer, 16000);
+        std::optional<SpeechRecognizer::Utterance> last;
+        ear.onStart = [&] { ear.begin(); };
+        ear.onEnd = [&] { last = ear.end(); };
+        cases.emplace_back();
+        for (const QString& text : texts) {
+            last.reset();
+            const Samples words = atLoudness(samplesOf(spokenWords(text, 16000, voice)), decibels);
+            ear.hear(pcm16Of(inRoom(words, 16000, noise, ++seed)));
+            const auto wordsOfLast = [&](std::stop_token stop) { return last->words(stop); };
+            cases.back().push_back({text, last ? runTask(wordsOfLast) : QString()});
+        }
+    }
+    return cases;
+}
+
 void tellPercentage(const char* what, const std::vector<std::vector<Case>>& cases,
     const std::function<bool(const Case&)>& isCounted)
 {
@@ -152,6 +177,11 @@ void tellPercentage(const char* what, const std::vector<std::vector<Case>>& case
 }
 
 bool isUnderstood(const Case& each) { return deedFor(each.heard) == deedFor(each.said); }
+
+bool isTakenForCommand(const Case& each)
+{
+    return deedFor(each.heard) != deedFor({}) && deedFor(each.heard) != deedFor("xyz");
+}
 
 // From the end of the speech, which comes as fast as somebody speaks.
 void measureDelay()
@@ -188,9 +218,11 @@ int main(int argc, char** argv)
         "commands understood, with a little noise", listen(commands, 0.03), isUnderstood);
     tellPercentage("commands understood, with more noise", listen(commands, 0.1), isUnderstood);
     tellPercentage("free wordings understood", listen(freeWordings), isUnderstood);
-    tellPercentage("chatter taken for a command", listen(chatter), [](const Case& each) {
-        return deedFor(each.heard) != deedFor({}) && deedFor(each.heard) != deedFor("xyz");
-    });
+    tellPercentage("chatter taken for a command", listen(chatter), isTakenForCommand);
+    tellPercentage("commands understood at -30 dBFS", listenQuietly(commands, -30), isUnderstood);
+    tellPercentage("commands understood at -42 dBFS", listenQuietly(commands, -42), isUnderstood);
+    tellPercentage(
+        "chatter taken for a command at -42 dBFS", listenQuietly(chatter, -42), isTakenForCommand);
     QStringList plans;
     for (const QString& subject : subjects) plans += "make a plan for " + subject;
     const auto planned = listen(plans);
