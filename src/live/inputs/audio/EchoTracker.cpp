@@ -4,6 +4,8 @@
 #include <array>
 #include <numbers>
 #include <numeric>
+#include <tuple>
+#include <utility>
 
 namespace {
 
@@ -186,8 +188,8 @@ void EchoTracker::judge(bool isVoice)
         // Somebody who speaks only adds to the foretold echo. After a jump it is missing.
         const float found = heard - product(lastHeard, lastLeft);
         const float foretold = left - heard + 2 * found;
-        if (foretold > 0.3f * heard && found < 0.4f * foretold)
-            m_lostPieces = std::max(m_lostPieces, 3);
+        const bool isMissing = foretold > 0.3f * heard && found < 0.4f * foretold;
+        if (isMissing || m_signs > 2 * signsOfJump) m_lostPieces = std::max(m_lostPieces, 3);
         return;
     }
     m_amissPieces = 0;

@@ -14,6 +14,7 @@ constexpr float usualEcho = 0.15f; // a microphone that hears it so loud is no q
 constexpr float silence = 1e-12f;
 constexpr float surelyNoEcho = 8; // times as much as is expected to be left
 constexpr float leastLeftOfEcho = 1e-3f;
+constexpr float firstLeftOfEcho = 0.03f;
 constexpr float distortion = 0.02f; // of a speaker, which is heard at all frequencies
 
 // The first two pieces. Done twice, halves that overlap add up to what they were.
@@ -81,7 +82,7 @@ float SpeechOverVoice::loudness(const EchoTracker& echo)
 {
     m_meter.hear(m_sure.piece);
     m_voicedPieces = m_meter.voicedPieces() >= 3 ? voicedPieces : std::max(m_voicedPieces - 1, 0);
-    m_echoLoudness = std::max(0.95f * m_echoLoudness, rootMeanSquare(m_echo.piece)) + silence;
+    m_echoLoudness = std::max(0.98f * m_echoLoudness, rootMeanSquare(m_echo.piece)) + silence;
 
     std::shift_left(m_held.begin(), m_held.end(), 1);
     m_held.back() = m_meter.loudness();
@@ -98,6 +99,9 @@ void SpeechOverVoice::Band::hear(float power, float foretold, const EchoTracker&
     usual = usual == 0 ? power : std::lerp(usual, power, 0.3f);
     noise = std::min(1.01f * noise, usual);
     echo = std::max(0.8f * echo, foretold + silence);
+    // Where the echo was lost or begins anew, its delay isn't exact for a while.
+    if (tracker.isLost() || !tracker.mayHaveEcho())
+        leftOfEcho = std::max(leftOfEcho, firstLeftOfEcho);
     if (!tracker.mayHaveEcho()) return;
 
     // It settles where one piece in ten leaves more.
