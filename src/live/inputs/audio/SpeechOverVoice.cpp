@@ -107,7 +107,7 @@ void SpeechOverVoice::Band::hear(float power, float foretold, const EchoTracker&
     // It settles where one piece in ten leaves more.
     const float expected = leftOfEcho * echo;
     if (power > expected + 6 * noise) {
-        if (!tracker.isLost() && echo > noise) leftOfEcho *= 1.08f;
+        if (echo > noise) leftOfEcho *= 1.08f;
     } else if (expected > noise) {
         leftOfEcho *= power < 0.03f * expected ? 0.95f : 0.99f;
     }
