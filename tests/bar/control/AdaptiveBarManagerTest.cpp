@@ -259,6 +259,7 @@ TEST_F(AdaptiveBarManagerTest, FollowsProjectsScreenQuestionsAndTheTranscript)
         goLive();
         userSays(words);
         modelSays("<ctrl46>");
+        model().onInterrupted();
         userSays("more");
         modelSays("Good");
         run();
@@ -267,6 +268,11 @@ TEST_F(AdaptiveBarManagerTest, FollowsProjectsScreenQuestionsAndTheTranscript)
             said << entry.text;
         EXPECT_EQ(said.first(), words);
         EXPECT_EQ(shown().content.sessionTranscript.lastEntry->text, "Good");
+
+        userSays("of it"); // late
+        run();
+        EXPECT_TRUE(
+            shown().content.sessionTranscript.earlierEntries->back().text.endsWith("of it"));
         session->stop();
         run();
     }
