@@ -1,5 +1,10 @@
 import { post } from "./native";
 
+const controls = "button, input, textarea, select, a";
+// The small bar is also held by its words: a click on them still counts. And what can't be seen is
+// no hole.
+const heldAnyway = ".small-bar > button.grow, .only-focused:not(:focus-visible)";
+
 // Tells the application where the page may be grabbed to move its window: the elements marked with
 // data-drag, without the controls in them.
 export function reportDragRegions() {
@@ -10,10 +15,7 @@ export function reportDragRegions() {
         frame = 0;
         const regions = {
             drag: rectangles("[data-drag]"),
-            // The small bar is also held by its words: a click on them still counts.
-            noDrag: rectangles(
-                "[data-drag] :is(button:not(.small-bar > .grow), input, textarea, select, a)",
-            ),
+            noDrag: rectangles(`[data-drag] :is(${controls}):not(${heldAnyway})`),
         };
         const text = JSON.stringify(regions);
         if (text === reported) return;
@@ -30,6 +32,7 @@ export function reportDragRegions() {
         attributeFilter: ["class", "style", "hidden", "data-drag", "data-opaque"],
     });
     new ResizeObserver(schedule).observe(document.body);
+    for (const type of ["focusin", "focusout"]) addEventListener(type, schedule);
     schedule();
 }
 

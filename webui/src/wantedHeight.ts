@@ -9,13 +9,17 @@ export function useWantedHeight(tallest: number) {
         const panel = document.querySelector<HTMLElement>("main.panel");
         const place = panel?.querySelector<HTMLElement>(".scroll");
         if (!panel || !place) return;
-        const contents = document.createRange();
-        contents.selectNodeContents(place);
+        // Not a range, which would count what a list in there has scrolled out of sight.
+        const parts = Array.from(place.children, (part) => part.getBoundingClientRect()).filter(
+            ({ height }) => height > 0,
+        );
+        const top = Math.min(...parts.map((part) => part.top));
+        const contents = Math.max(0, ...parts.map(({ bottom }) => bottom - top));
         const { paddingTop, paddingBottom } = getComputedStyle(place);
         const wanted =
             panel.offsetHeight -
             place.clientHeight +
-            contents.getBoundingClientRect().height +
+            contents +
             parseFloat(paddingTop) +
             parseFloat(paddingBottom);
         const height = Math.ceil(Math.min(wanted, tallest, screen.availHeight));

@@ -18,7 +18,11 @@ export function PlanTab({ plan, frond }: { plan: BarPlan; frond: FrondState | nu
     const place = { number: index + 1, count: tasks.length };
     return (
         <>
-            <Scroll label={text("bar.plan.task", place)} class={isExpanded ? "topic stack task fixed" : "topic stack task"}>
+            <Scroll
+                label={text("bar.plan.task", place)}
+                class={isExpanded ? "topic stack task fixed" : "topic stack task"}
+                subject={task?.labelText}
+            >
                 {frond && <Frond state={frond} />}
                 <div class="stack tight">
                     <p class="small one-line">

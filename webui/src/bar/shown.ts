@@ -45,6 +45,18 @@ export function shownOnTab(state: BarState): Shown {
     }
 }
 
+// Differs when the tab draws something else, not when the same has grown.
+export function subjectOnTab(state: BarState): string {
+    const { content, recentExchange, screenQuestion } = state;
+    const shown = shownOnTab(state);
+    const marks: Partial<Record<Shown, unknown[]>> = {
+        card: [content.titleText, content.bodyText, content.copyableText, recentExchange.belowCard[0]?.id],
+        answer: [screenQuestion.preview?.questionText],
+        exchange: [recentExchange.userEntry?.id],
+    };
+    return JSON.stringify([shown, marks[shown]]);
+}
+
 export function transcriptEntries({ liveStatus, transcript }: BarState) {
     return isRunning(liveStatus) ? transcript.entries : transcript.sessionEntries;
 }

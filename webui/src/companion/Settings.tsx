@@ -147,11 +147,13 @@ function HoldShortcut({ shortcut }: { shortcut: Shortcut }) {
             <Setting name={listeningLabel}>
                 <Keys names={labels} />
                 {isRecording ? (
-                    <Tool
-                        icon="close"
-                        label={text("settings.shortcut.keep")}
+                    // In words: a tool tip would cover what the line below asks for.
+                    <Button
+                        look="compact"
                         onClick={() => post("companion/cancelRecordingHoldShortcut")}
-                    />
+                    >
+                        {text("cancel")}
+                    </Button>
                 ) : (
                     <Tool
                         icon="pencil"

@@ -5,7 +5,7 @@ import { Minimized } from "../bar/Minimized";
 import { PlanTab } from "../bar/PlanTab";
 import { Prompt, useTypedPrompt } from "../bar/Prompt";
 import { SessionEnd } from "../bar/SessionEnd";
-import { frondState, type Shown, shownOnTab, transcriptEntries } from "../bar/shown";
+import { frondState, type Shown, shownOnTab, subjectOnTab, transcriptEntries } from "../bar/shown";
 import type { BarState, DeepThinking, TranscriptEntry } from "../bar/state";
 import { useBarState } from "../bar/useBarState";
 import { post } from "../native";
@@ -35,7 +35,7 @@ export function AdaptiveBar() {
                 {state.deepThinking && <Working progress={state.deepThinking} />}
                 {state.mode === "richCard" && <Tab state={state} onCopy={copy} />}
                 {state.mode === "textBar" && (
-                    <Topic state={state} label={text("bar.now")}>
+                    <Topic state={state} label={text("bar.now")} subject={state.content.text}>
                         <p class="reading">{state.content.text}</p>
                     </Topic>
                 )}
@@ -84,13 +84,14 @@ interface TopicProps {
     label: string;
     class?: string;
     followsEnd?: boolean;
+    subject?: string;
     children: ComponentChildren;
 }
 
 // The frond in the gutter and something to read beside it. The line above may have a frond already.
-function Topic({ state, label, class: extra = "", followsEnd, children }: TopicProps) {
+function Topic({ state, class: extra = "", children, ...scroll }: TopicProps) {
     return (
-        <Scroll label={label} class={`topic stack ${extra}`} followsEnd={followsEnd}>
+        <Scroll class={`topic stack ${extra}`} {...scroll}>
             {!state.deepThinking && <Frond state={frondState(state.activity, state.liveStatus)} />}
             {children}
         </Scroll>
@@ -101,11 +102,12 @@ function Tab({ state, onCopy }: { state: BarState; onCopy: (words: string) => vo
     const { activity, deepThinking, liveStatus, plan, selectedSurface, transcript } = state;
     const label = text(`bar.${selectedSurface}`);
     const shown: Shown = shownOnTab(state);
+    const topic = { state, label, subject: subjectOnTab(state) };
     switch (shown) {
         case "card": {
             const { belowCard } = state.recentExchange;
             return (
-                <Topic state={state} label={label} followsEnd={belowCard.length > 0}>
+                <Topic {...topic} followsEnd={belowCard.length > 0}>
                     <Card content={state.content} onCopy={onCopy} />
                     {belowCard.length > 0 && (
                         <div class="since">
@@ -129,8 +131,7 @@ function Tab({ state, onCopy }: { state: BarState; onCopy: (words: string) => vo
         case "answer":
             return (
                 <Topic
-                    state={state}
-                    label={label}
+                    {...topic}
                     class="answer"
                     followsEnd={state.screenQuestion.transcript.isPresented}
                 >
@@ -140,7 +141,7 @@ function Tab({ state, onCopy }: { state: BarState; onCopy: (words: string) => vo
         case "exchange": {
             const { userEntry, assistantEntry } = state.recentExchange;
             return (
-                <Topic state={state} label={label} followsEnd>
+                <Topic {...topic} followsEnd>
                     <Conversation
                         label={label}
                         entries={[userEntry, assistantEntry].filter((entry) => entry !== null)}
@@ -152,7 +153,7 @@ function Tab({ state, onCopy }: { state: BarState; onCopy: (words: string) => vo
         case "transcript":
             return (
                 <>
-                    <Topic state={state} label={label} followsEnd>
+                    <Topic {...topic} followsEnd>
                         <Conversation label={label} entries={transcriptEntries(state)} />
                     </Topic>
                     {transcript.isPresented && transcript.canExpand && (
@@ -171,7 +172,7 @@ function Tab({ state, onCopy }: { state: BarState; onCopy: (words: string) => vo
             );
         case "nothing":
             return (
-                <Topic state={state} label={label}>
+                <Topic {...topic}>
                     <p>
                         {selectedSurface === "now" && liveStatus.status === "connected"
                             ? liveStatus.connectedTitleText
@@ -200,7 +201,7 @@ function StepPager({ state }: { state: BarState }) {
     const place = text("bar.step", { number: index + 1, count });
     return (
         <>
-            <Topic state={state} label={place} class="task tight">
+            <Topic state={state} label={place} class="task tight" subject={currentText}>
                 <p class="small">{place}</p>
                 <p class="strong reading" aria-live="polite">
                     {currentText}

@@ -82,11 +82,13 @@ interface ScrollProps {
     style?: JSX.CSSProperties;
     // Keeps the end in view while something is added, unless somebody has scrolled up.
     followsEnd?: boolean;
+    // What it shows, where that may change. Another subject doesn't open where the last was left.
+    subject?: string;
     children: ComponentChildren;
 }
 
 // Contents that may be longer than their place. The keyboard reaches it only when they are.
-export function Scroll({ label, class: extra, style, followsEnd, children }: ScrollProps) {
+export function Scroll({ label, class: extra, style, followsEnd, subject, children }: ScrollProps) {
     const place = useRef<HTMLElement>(null);
     const isAtEnd = useRef(true);
     const [isLong, setIsLong] = useState(false);
@@ -98,6 +100,10 @@ export function Scroll({ label, class: extra, style, followsEnd, children }: Scr
         if (followsEnd && isAtEnd.current) place.current!.scrollTop = scrollHeight;
         setIsScrolled(place.current!.scrollTop > 0);
     };
+    useLayoutEffect(() => {
+        place.current!.scrollTop = 0;
+        isAtEnd.current = true;
+    }, [subject, followsEnd]);
     useLayoutEffect(look);
     // The window follows its contents a moment later.
     useLayoutEffect(() => {
