@@ -4,6 +4,7 @@
 
 #include <exception>
 
-// What a person is told of a failure. Most carry their text; data that could not be read has one
-// common text, for its details help developers only.
+// What a person is told of a failure. Most carry their text; data that could not be read and a
+// network that fails have common ones, for their details help developers only.
 QString failureText(const std::exception& error);
+QString unreachableServiceText();

@@ -6,13 +6,15 @@
 
 namespace {
 
+// Qt puts the name of one of its functions before what the other side has refused.
+constexpr char handshakeMark[] = "::processHandshake: ";
+
 QString errorTextOf(QAbstractSocket::SocketError error, const QWebSocket& socket)
 {
     if (error == QAbstractSocket::UnknownSocketError // none at all
         || error == QAbstractSocket::RemoteHostClosedError)
         return localized("The connection was closed");
-    // Qt puts the name of one of its functions before some errors.
-    QString text = socket.errorString().section("::processHandshake: ", -1);
+    QString text = socket.errorString().section(handshakeMark, -1);
     if (text.endsWith('.')) text.chop(1);
     return text;
 }
@@ -24,6 +26,7 @@ WebSocket::WebSocket(const Request& request, Clock& clock, OnMessage onMessage, 
     , m_onEnd(std::move(onEnd))
 {
     QObject::connect(m_socket, &QWebSocket::connected, &m_listener, [this] {
+        m_wasConnected = true;
         m_handshakeLimit.cancel();
         for (const QByteArray& text : std::exchange(m_waiting, {})) send(text);
     });
@@ -80,6 +83,10 @@ void WebSocket::end(const QString& errorText)
     const OnEnd onEnd = std::exchange(m_onEnd, {});
     if (!onEnd) return;
     m_handshakeLimit.cancel();
+    const bool wasReached = m_wasConnected
+        || m_socket->error() == QAbstractSocket::RemoteHostClosedError
+        || m_socket->errorString().contains(handshakeMark);
     const bool wasClosed = m_wasClosedByPeer;
-    onEnd({wasClosed ? int(m_socket->closeCode()) : 0, m_socket->closeReason(), errorText});
+    onEnd({wasClosed ? int(m_socket->closeCode()) : 0, m_socket->closeReason(), errorText,
+        wasReached});
 }

@@ -17,6 +17,7 @@ public:
         int closeCode = 0; // stays 0 when the connection broke off
         QString closeReason;
         QString errorText; // without a full stop, and without the address: it may hold a secret
+        bool wasReached = true; // false where nobody has answered at all
     };
 
     using OnMessage = std::function<void(const QByteArray&)>;
@@ -38,6 +39,7 @@ private:
     QWebSocket* const m_socket;
     OnEnd m_onEnd;
     std::vector<QByteArray> m_waiting;
+    bool m_wasConnected = false;
     bool m_wasClosedByPeer = false;
     QObject m_listener;
     TaskSlot m_handshakeLimit;

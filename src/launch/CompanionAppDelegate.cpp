@@ -1,6 +1,6 @@
 #include "CompanionAppDelegate.h"
 
-#include "ToolTipStyle.h"
+#include "PopupStyle.h"
 #include "account/KeychainSupabaseAuthTokenStore.h"
 #include "app/UserDefaultsKeyCatalog.h"
 #include "bar/windows/AdaptiveBarDisplays.h"
@@ -106,7 +106,7 @@ void CompanionAppDelegate::finishLaunching(const LaunchRequest& request)
     const QString& toolTipDelay = UserDefaultsKeyCatalog::NSInitialToolTipDelay;
     m_settings.registerDefault(toolTipDelay, 0);
     QApplication::setStyle(
-        new ToolTipStyle(m_settings.value<int>(toolTipDelay).value_or(0), m_palette));
+        new PopupStyle(m_settings.value<int>(toolTipDelay).value_or(0), m_palette));
     m_analytics.configureIfNeeded();
     if (const auto userID = m_account.storedUserID())
         m_analytics.identify(*userID, m_account.signedInEmail().value_or(QString()));

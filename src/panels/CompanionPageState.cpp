@@ -40,6 +40,15 @@ Json transcriptState(const std::vector<GeminiLiveTranscriptEntry>& entries)
     return lines;
 }
 
+// Outside a session nothing is left to apply.
+QString instructionsStatusText(LiveSessionManager& session)
+{
+    const LiveSessionSettings& settings = session.settings();
+    if (session.state().isActive() || settings.effectiveSessionContextText().trimmed().isEmpty())
+        return settings.instructionsStatusText();
+    return localized("This project's next session follows these instructions.");
+}
+
 Json sessionState(CompanionManager& companion)
 {
     const LiveSessionState& session = companion.session().state();
@@ -56,8 +65,7 @@ Json sessionState(CompanionManager& companion)
         {"responseLanguage", toJson(session.responseLanguagePreference())},
         {"responseLanguageTitle", toJson(shortTitleText(session.responseLanguagePreference()))},
         {"sessionContextText", toJson(instructions.text)},
-        {"sessionContextLoadStatusText",
-            toJson(companion.session().settings().instructionsStatusText())},
+        {"sessionContextLoadStatusText", toJson(instructionsStatusText(companion.session()))},
         {"idleAutoEndWarningRemainingSeconds",
             toJson(session.idleAutoEndWarningRemainingSeconds())},
         {"canDiscardWithoutSummary", companion.canDiscardSessionWithoutSummary()},

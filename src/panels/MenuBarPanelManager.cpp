@@ -91,6 +91,7 @@ void MenuBarPanelManager::answerPanelActions()
     m_contentHeight.follow(
         m_page, [this](double wanted) { return companionPanelHeight(wanted, screenOf(place())); },
         [this] { placeAgain(); });
+    m_page.hideOnChangeOf("page");
 }
 
 void MenuBarPanelManager::showPanel()

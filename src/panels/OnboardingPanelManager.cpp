@@ -16,7 +16,6 @@ OnboardingPanelManager::OnboardingPanelManager(const PanelServices& services,
     , m_panel(services.engine, "onboarding", m_page)
     , m_firstProject(services, m_panel, m_step)
     , m_completion(services, m_panel, m_step, m_firstProject)
-    , m_resize(services.clock, [this] { resizePanelToContent(); })
 {
     m_firstProject.onPrepared = [this] {
         m_completion.finishOnboarding(OnboardingCompletionHandoff::FirstProject);
@@ -42,7 +41,6 @@ OnboardingPanelManager::OnboardingPanelManager(const PanelServices& services,
     m_observations = {m_step.observeLater([this](Step) {
                           m_firstProject.check();
                           updatePermissionPolling();
-                          m_resize.schedule(50ms);
                       }),
         status.observeLater(check),
         companion.hasAccessibilityPermission.observeLater(permissionChanged),
@@ -117,7 +115,11 @@ void OnboardingPanelManager::resizePanelToContent()
     const QSize size = panelSize(screen);
     if (size == m_panel.geometry().size()) return;
     m_movement.cancel();
+    // Its corner moves, and the page's last picture would go along.
+    WebPanelHost& host = m_panel.window()->host();
+    host.setContentsVisible(false);
     m_panel.setGeometry(resizedOnboardingPanel(screen, m_panel.geometry(), size, m_anchor));
+    host.setContentsVisible(true);
 }
 
 // This desktop tells nobody when something is granted.
@@ -146,7 +148,9 @@ void OnboardingPanelManager::answerPage(std::function<void()> quitAndReopen)
         m_page,
         [this](
             double wanted) { return std::max(wanted, double(minimumOnboardingHeight(m_step()))); },
-        [this] { m_resize.schedule(50ms); });
+        [this] { resizePanelToContent(); });
+    m_page.hideOnChangeOf("step");
+    m_page.onDrawn = [this] { resizePanelToContent(); }; // it may only be wider
     const auto on = [this](const char* type, std::function<void()> action) {
         m_page.on(type, [action = std::move(action)](const Json&) { action(); });
     };

@@ -55,7 +55,6 @@ private:
     FirstProjectStart m_firstProject;
     OnboardingCompletion m_completion;
 
-    DelayedAction m_resize;
     TaskSlot m_movement;
     TaskSlot m_permissionPolling;
     std::vector<Observation> m_observations;

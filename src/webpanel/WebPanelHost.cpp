@@ -1,5 +1,6 @@
 #include "WebPanelHost.h"
 
+#include "TextMenu.h"
 #include "WebPanelBridge.h"
 #include "base/Failure.h"
 #include "base/JsonText.h"
@@ -59,6 +60,7 @@ WebPanelHost::WebPanelHost(WebPanelEngine& engine, const QString& surface,
     m_channel.registerObject("bridge", m_bridge.get());
     openPage({bridgeScript()});
     setFocusProxy(&webView());
+    offerTextMenu(webView());
     m_comeBack.setSingleShot(true);
     m_comeBack.callOnTimeout([this] {
         webView().move(0, 0);

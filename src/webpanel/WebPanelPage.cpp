@@ -62,6 +62,7 @@ void WebPanelPage::sendNow()
     if (!m_host || !m_lastState) return;
     Json state = gather();
     if (state == *m_lastState && !m_hasNewParts) return;
+    if (m_lookKey && state[*m_lookKey] != (*m_lastState)[*m_lookKey]) hideUntilDrawn();
     m_lastState = state;
     m_hasNewParts = false;
     state["version"] = m_version + 1;
@@ -80,6 +81,7 @@ void WebPanelPage::hideUntilDrawn()
 void WebPanelPage::showContents()
 {
     m_showAtLast.cancel();
+    if (onDrawn) onDrawn();
     if (m_host) m_host->setContentsVisible(true);
 }
 

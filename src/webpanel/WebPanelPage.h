@@ -50,6 +50,10 @@ public:
     // To be called while a state is gathered or sent. Hides what lies on the page's panel until the
     // page has taken in this state, 350 ms at most.
     void hideUntilDrawn();
+    // Does so whenever this member of the state changes.
+    void hideOnChangeOf(std::string key) { m_lookKey = std::move(key); }
+    // Called before the contents come back: the time to give the window another size.
+    std::function<void()> onDrawn;
 
     void handleWebPanelAction(
         const QString& type, const Json& payload, const WebPanelCompletion& completion) override;
@@ -72,6 +76,7 @@ private:
     const QuillfernAppearanceSettings& m_appearance;
     QPointer<WebPanelHost> m_host;
     std::map<QString, RequestHandler> m_handlers;
+    std::optional<std::string> m_lookKey;
     std::optional<Json> m_lastState; // absent until the page has asked for it
     std::map<QString, Part> m_parts;
     std::vector<WebPanelCompletion> m_waiting; // "ready"

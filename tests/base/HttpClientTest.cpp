@@ -1,4 +1,5 @@
 #include "base/HttpClient.h"
+#include "base/Failure.h"
 #include "support/RunTask.h"
 
 #include <QEventLoop>
@@ -82,6 +83,12 @@ TEST(HttpClient, TellsStatusesFromFailures)
         EXPECT_EQ(outcomeOf(QByteArray(answer)), outcome) << answer;
     EXPECT_EQ(outcomeOf(QUrl("http://127.0.0.1:1")), "host") << "nobody listens there";
     EXPECT_EQ(outcomeOf(QUrl("nothing://127.0.0.1")), "other");
+}
+
+TEST(HttpClient, PeopleAreNotToldTheNetworksOwnWords)
+{
+    EXPECT_EQ(failureText(HttpFailure("Connection refused", HttpFailure::HostUnreachable)),
+        "Quillfern can't reach its service. Check your connection and try again.");
 }
 
 // The server may have begun to work on it, and a second time costs the user a second time.

@@ -96,13 +96,14 @@ TEST(WebSocket, TellsHowAConnectionEnded)
         int closeCode;
         const char* reason;
         const char* errorText;
+        bool wasReached = true;
     };
     const QUrl refusal("ws://127.0.0.1:" + QString::number(refusing.serverPort()) + "/?key=secret");
     for (const Case& expected :
         {Case{closing.serverUrl(), 1008, "not so", "The connection was closed"},
             Case{breaking.serverUrl(), 0, "", "The connection was closed"},
             Case{refusal, 0, "", "Unhandled http status code: 403 (Forbidden)"},
-            Case{nobody, 0, "", "Connection refused"}}) {
+            Case{nobody, 0, "", "Connection refused", false}}) {
         SystemClock clock;
         Heard heard;
         const auto socket = heard.connectTo(expected.url, clock);
@@ -110,6 +111,7 @@ TEST(WebSocket, TellsHowAConnectionEnded)
         EXPECT_EQ(heard.end->closeCode, expected.closeCode);
         EXPECT_EQ(heard.end->closeReason, expected.reason);
         EXPECT_EQ(heard.end->errorText.toStdString(), expected.errorText);
+        EXPECT_EQ(heard.end->wasReached, expected.wasReached);
         socket->send("too late");
     }
 }

@@ -84,6 +84,17 @@ TEST_F(CompanionPageTest, FollowsASession)
     EXPECT_EQ(state()["currentProject"]["hasResumableActivity"], true);
 }
 
+TEST_F(CompanionPageTest, SpeaksOfThisSessionOnlyWhileOneRuns)
+{
+    const auto line = [this] { return session()["sessionContextLoadStatusText"]; };
+    EXPECT_EQ(line(), "No session instructions are configured.");
+    post(page, "companion/applySessionInstructions", {{"text", "Be brief."}});
+    EXPECT_EQ(line(), "This project's next session follows these instructions.");
+    post(page, "companion/startLiveMode");
+    run();
+    EXPECT_EQ(line(), "Using current instructions.");
+}
+
 TEST_F(CompanionPageTest, AskedTwiceForASummaryItWritesOne)
 {
     post(page, "companion/startLiveMode");

@@ -5,6 +5,7 @@
 #include "service/Service.h"
 #include "support/DesktopInput.h"
 #include "support/LiveCompanionStage.h"
+#include "support/ShownPanel.h"
 
 #include <QApplication>
 #include <QDesktopServices>
@@ -271,6 +272,28 @@ TEST_F(OnboardingTest, AsksForWhatIsMissing)
     stage.permissions.mayWatchKeys = true;
     stage.run(1s);
     EXPECT_EQ(state()["canMoveForward"], true);
+}
+
+TEST_F(OnboardingTest, AStepIsOutOfSightUntilThePanelHasItsSize)
+{
+    onboarding->show(Step::Microphone);
+    const QWebEngineView& view = shownPanel("onboarding").host().webView();
+    state(); // the page is there
+    post("moveForward");
+    stage.run(100ms);
+    EXPECT_NE(view.y(), 0);
+    EXPECT_EQ(panel().width(), 380) << "it changes once, when its height is known";
+    post("resize", {{"height", 500}});
+    EXPECT_EQ(panel().size(), QSize(560, 500));
+    EXPECT_NE(view.y(), 0);
+    post("contentReady", {{"version", 2}});
+    EXPECT_TRUE(waitUntil([&] { return view.y() == 0; }));
+
+    post("moveBack"); // to a step that is only narrower
+    stage.run(100ms);
+    post("contentReady", {{"version", 3}});
+    EXPECT_EQ(panel().size(), QSize(380, 500));
+    EXPECT_NE(view.y(), 0);
 }
 
 TEST_F(OnboardingTest, EndsInASpotlightTheFirstTime)

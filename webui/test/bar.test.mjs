@@ -7,6 +7,7 @@ import {
     isNotice,
     offersWaysToStart,
     shownOnTab,
+    subjectOnTab,
     transcriptEntries,
 } from "../src/bar/shown";
 
@@ -78,4 +79,18 @@ test("the frond tells the state", () => {
     assert.equal(at("disconnected"), "ready");
     assert.equal(at("disconnected", { canStart: false }), "off");
     assert.equal(at("failed"), "failed");
+});
+
+test("another answer is read from its start, one that grows from where it is", () => {
+    const now = on("now", card);
+    const withBelow = (...belowCard) => ({ ...now, recentExchange: { ...now.recentExchange, belowCard } });
+    const cases = [
+        ["another card", now, withContent(now, { bodyText: "Something else" }), false],
+        ["the conversation instead", now, on("transcript", { ...transcript, content: card.content }), false],
+        ["another question below the card", withBelow({ id: 1 }), withBelow({ id: 3 }), false],
+        ["its answer", withBelow({ id: 1 }), withBelow({ id: 1 }, { id: 2 }), true],
+        ["other chips", now, { ...now, quickActions: [] }, true],
+    ];
+    for (const [name, before, after, isSame] of cases)
+        assert.equal(subjectOnTab(before) === subjectOnTab(after), isSame, name);
 });

@@ -41,6 +41,31 @@ bool isMinimizedBarFree(const AdaptiveBarState& state)
         && state.liveControl.isIdle();
 }
 
+// Also while it is being spoken
+OptionalText answerSinceCard(const AdaptiveBarState& state)
+{
+    if (!state.liveControl.isRunning()) return std::nullopt;
+    bool isAsked = false;
+    OptionalText answer;
+    for (const GeminiLiveTranscriptEntry& entry : state.content.transcriptEntries) {
+        if (entry.id <= state.content.lastEntryIDBeforeCard.value_or(-1)) continue;
+        if (entry.speaker == GeminiLiveTranscriptSpeaker::User)
+            isAsked = true;
+        else if (isAsked)
+            answer = entry.text;
+    }
+    return answer;
+}
+
+bool isAnswerAwaited(const AdaptiveBarState& state)
+{
+    using enum AdaptiveBarLiveActivity;
+    const auto& said = state.content.transcriptEntries;
+    const AdaptiveBarLiveActivity activity = liveActivity(state);
+    return (activity == Thinking || activity == Searching) && !said.empty()
+        && said.back().speaker == GeminiLiveTranscriptSpeaker::User;
+}
+
 std::vector<ActionID> defaultQuickActions(const AdaptiveBarState& state)
 {
     using enum ActionID;
@@ -147,6 +172,19 @@ std::vector<GeminiLiveTranscriptEntry> exchangeBelowCard(const AdaptiveBarState&
     return exchange;
 }
 
+std::optional<AdaptiveBarAnswer> newestAnswer(const AdaptiveBarState& state)
+{
+    using enum AdaptiveBarSurfaceTab;
+    if (const auto said = answerSinceCard(state)) return AdaptiveBarAnswer{*said, Transcript};
+    const auto& typed = state.content.screenQuestionAnswerPreview;
+    if (typed && !typed->isLoading && !typed->answerText.isEmpty())
+        return AdaptiveBarAnswer{typed->answerText, Transcript};
+    const AdaptiveBarRichCard& card = state.content.card;
+    if (card.isTitleQuestion && !state.plan.isNewerThanCard && isFilled(card.bodyText))
+        return AdaptiveBarAnswer{*card.bodyText, Now};
+    return std::nullopt;
+}
+
 bool canExpandTranscript(const AdaptiveBarState& state)
 {
     return state.content.transcriptEntries.size() >= 3;
@@ -217,6 +255,8 @@ std::optional<QString> minimizedText(const AdaptiveBarState& state)
     const AdaptiveBarPlanModel& plan = state.plan;
     if (const auto notice = noticeText(state)) return notice;
     const AdaptiveBarLiveControlModel& live = state.liveControl;
+    if (isAnswerAwaited(state)) return liveActivityTitleText(liveActivity(state), Ellipsis::With);
+    if (const auto answer = newestAnswer(state)) return answer->text;
     if (live.isConnected() && !live.hasMicrophone && card.source == Source::SessionStart)
         return liveControlConnectedTitleText(state); // rather than an invitation to speak
     if (card.source == Source::ActionCard && !plan.isNewerThanCard)
@@ -441,12 +481,15 @@ std::optional<QString> visibleBarContextText(const AdaptiveBarState& state)
     return lines.isEmpty() ? std::nullopt : OptionalText(lines.join('\n'));
 }
 
+GeminiLiveTodoPlan shownPlan(const AdaptiveBarState& state)
+{
+    return {.titleText = state.plan.planTitle.value_or(QString()),
+        .activeTaskID = state.plan.activeTaskID,
+        .tasks = state.plan.planTasks};
+}
+
 std::optional<QString> planContextText(const AdaptiveBarState& state)
 {
-    const AdaptiveBarPlanModel& plan = state.plan;
-    if (plan.planTasks.empty()) return std::nullopt;
-    const GeminiLiveTodoPlan shown{.titleText = plan.planTitle.value_or(QString()),
-        .activeTaskID = plan.activeTaskID,
-        .tasks = plan.planTasks};
-    return shown.summaryText();
+    if (state.plan.planTasks.empty()) return std::nullopt;
+    return shownPlan(state).summaryText();
 }

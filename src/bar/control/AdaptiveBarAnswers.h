@@ -24,6 +24,12 @@ bool showsTranscript(const AdaptiveBarState& state);
 std::vector<GeminiLiveTranscriptEntry> visibleTranscriptEntries(const AdaptiveBarState& state);
 // The last question since the card came, with its answer: it stands below the card.
 std::vector<GeminiLiveTranscriptEntry> exchangeBelowCard(const AdaptiveBarState& state);
+struct AdaptiveBarAnswer {
+    QString text;
+    AdaptiveBarSurfaceTab tab; // that shows it whole
+};
+// None once a card or a step of the plan has come after it.
+std::optional<AdaptiveBarAnswer> newestAnswer(const AdaptiveBarState& state);
 bool canExpandTranscript(const AdaptiveBarState& state);
 std::vector<AdaptiveBarScreenQuestionTranscriptMessage> screenQuestionTranscriptMessages(
     const AdaptiveBarState& state);
@@ -72,3 +78,4 @@ QString closeControlTitleText(const AdaptiveBarState& state);
 std::optional<QString> visibleBarContextText(const AdaptiveBarState& state);
 // The plan likewise, also while the bar is hidden.
 std::optional<QString> planContextText(const AdaptiveBarState& state);
+GeminiLiveTodoPlan shownPlan(const AdaptiveBarState& state);

@@ -87,6 +87,14 @@ bool showTask(AdaptiveBarState& state, qint64 index)
     return true;
 }
 
+// The project's plan outlasts what the bar shows. It waits in the small bar, as after a start.
+void resetAllButPlan(AdaptiveBarState& state)
+{
+    const GeminiLiveTodoPlan plan = shownPlan(state);
+    resetBarContent(state);
+    followPlan(state, plan);
+}
+
 // Some details begin with the answer itself.
 std::optional<QString> detailBeyond(const QString& answer, const std::optional<QString>& detail)
 {
@@ -265,10 +273,12 @@ void expand(AdaptiveBarState& state)
 {
     AdaptiveBarContentModel& content = state.content;
     if (content.mode != Mode::Minimized) return;
-    if (state.plan.isPlanRestoredForResume && !state.plan.planTasks.empty()) {
-        returnToPlan(state);
-        return;
-    }
+    // An answer in the line is what somebody wants to read on, and the plan would hide it.
+    const auto answer = newestAnswer(state);
+    if (!answer && state.plan.isPlanRestoredForResume && !state.plan.planTasks.empty())
+        return returnToPlan(state);
+    if (answer && content.selectedSurface == AdaptiveBarSurfaceTab::Plan)
+        selectSurfaceByUser(state, answer->tab);
     if (const auto mode = expansionModeForMinimizedBar(state)) {
         content.mode = *mode;
     } else {
@@ -338,7 +348,8 @@ void presentThoughtOutAnswer(AdaptiveBarState& state, const QString& question,
         {.titleText = question,
             .bodyText = answer,
             .answerDetailText = detailBeyond(answer, detail),
-            .source = Source::ActionCard});
+            .source = Source::ActionCard,
+            .isTitleQuestion = true});
     selectSurface(state, Kind::Now);
 }
 
@@ -427,7 +438,7 @@ void resetToIdleMinimized(AdaptiveBarState& state)
     AdaptiveBarLiveControlModel& live = state.liveControl;
     live.isLiveStartChooserPresented = false;
     live.isListening = live.isThinking = live.isSearching = live.isSpeaking = false;
-    resetBarContent(state);
+    resetAllButPlan(state);
     reveal(state);
 }
 
@@ -435,5 +446,5 @@ void hideAndReset(AdaptiveBarState& state)
 {
     state.position.isVisible = false;
     state.content.mode = Mode::Minimized;
-    resetBarContent(state);
+    resetAllButPlan(state);
 }

@@ -24,6 +24,7 @@ struct AdaptiveBarRichCard {
     std::optional<QString> linkURL;
     std::optional<QString> linkTitleText;
     std::optional<AdaptiveBarRichCardSource> source;
+    bool isTitleQuestion = false; // which the body answers
 
     bool hasContent() const;
     bool operator==(const AdaptiveBarRichCard&) const = default;

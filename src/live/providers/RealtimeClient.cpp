@@ -1,5 +1,6 @@
 #include "RealtimeClient.h"
 
+#include "base/Failure.h"
 #include "base/JsonText.h"
 #include "base/Localized.h"
 
@@ -27,7 +28,10 @@ Task<> RealtimeClient::open(QString resumptionHandle, std::stop_token stop)
         const WebSocket::Request request = co_await authorize(resumptionHandle, stop);
         m_connection->socket = std::make_unique<WebSocket>(
             request, m_clock, [this](const QByteArray& data) { receive(data); },
-            [this](const WebSocket::End& end) { fail(socketCloseMessage(end)); });
+            [this](const WebSocket::End& end) {
+                const QString details = socketCloseMessage(end);
+                fail(end.wasReached ? details : unreachableServiceText());
+            });
         send(setupMessage(resumptionHandle));
     } catch (const std::exception&) {
         confirmation.fail(std::current_exception());

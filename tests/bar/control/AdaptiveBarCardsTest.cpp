@@ -20,7 +20,7 @@ TEST(AdaptiveBarCardsTest, HidingTheGuideCardShowsThePlanBelow)
     applyGuideDirective(state, {.shouldHidePanel = true});
     EXPECT_EQ(state.content.card.bodyText, "Task 2");
     applyGuideDirective(state, {.shouldHidePanel = true}); // no guide card over it any more
-    EXPECT_TRUE(state.plan.planTasks.empty());
+    EXPECT_TRUE(state.plan.isPlanRestoredForResume);
     EXPECT_EQ(state.content.mode, Mode::Minimized);
     EXPECT_TRUE(state.position.isVisible);
 }
@@ -177,6 +177,59 @@ TEST(AdaptiveBarCardsTest, AnAnswerThatThePlanHidesGivesTheTranscriptALeaf)
     selectSurfaceByUser(state, Tab::Transcript);
     updateLiveTranscriptEntries(state, said);
     EXPECT_TRUE(state.content.unreadSurfaceTabs.empty());
+}
+
+TEST(AdaptiveBarCardsTest, TheSmallBarHasTheNewestAnswerUntilSomethingNewerComes)
+{
+    using enum GeminiLiveTranscriptSpeaker;
+    AdaptiveBarState state = barWithPlan();
+    minimize(state);
+    std::vector<GeminiLiveTranscriptEntry> said;
+    const auto lineAfter = [&](GeminiLiveTranscriptSpeaker speaker, const char* text, Phase phase) {
+        said.push_back({std::ssize(said), speaker, text});
+        state.content.inFlightTranscriptEntryID = said.back().id;
+        updateLiveTranscriptEntries(state, said);
+        applyInteractionPhase(state, phase);
+        return minimizedText(state);
+    };
+    EXPECT_EQ(lineAfter(Gemini, "Welcome.", Phase::Speaking), "Task 2");
+    EXPECT_EQ(lineAfter(User, "Why?", Phase::Thinking),
+        liveActivityTitleText(AdaptiveBarLiveActivity::Thinking, Ellipsis::With));
+    EXPECT_EQ(lineAfter(Gemini, "Because.", Phase::Speaking), "Because.");
+    EXPECT_EQ(lineAfter(User, "Done", Phase::Idle), "Because.");
+    EXPECT_EQ(state.content.mode, Mode::Minimized);
+
+    const auto opensOn = [](AdaptiveBarState opened) {
+        expand(opened);
+        return opened.content.selectedSurface;
+    };
+    EXPECT_EQ(opensOn(state), Tab::Transcript);
+
+    applyTodoPlanDirective(
+        state, planOf(tasks({TaskStatus::Done, TaskStatus::Done, TaskStatus::Active})));
+    EXPECT_EQ(lineAfter(Gemini, "On we go.", Phase::Speaking), "Task 3");
+    presentThoughtOutAnswer(state, "Which one?", "The smaller.", {});
+    EXPECT_EQ(minimizedText(state), "The smaller.");
+    EXPECT_EQ(opensOn(state), Tab::Now);
+    presentScreenQuestionAnswer(state, {"What is this?", "An editor.", false});
+    minimize(state);
+    EXPECT_EQ(minimizedText(state), "An editor.");
+}
+
+TEST(AdaptiveBarCardsTest, APlanThatIsStillToDoWaitsInTheBarAfterTheSession)
+{
+    for (const auto leave : {dismissSessionSummary, resetToIdleMinimized, hideAndReset}) {
+        AdaptiveBarState state = barWithPlan();
+        showNextTask(state); // only looked at
+        applyLiveStatus(state, Status::Disconnected, {.canAsk = true});
+        leave(state);
+        EXPECT_EQ(state.content.mode, Mode::Minimized);
+        EXPECT_EQ(minimizedText(state), std::nullopt) << "the line offers a start";
+        expand(state);
+        EXPECT_EQ(state.content.selectedSurface, Tab::Plan);
+        EXPECT_EQ(state.plan.planTasks.size(), 3u);
+        EXPECT_EQ(state.plan.currentTaskIndex, 1);
+    }
 }
 
 TEST(AdaptiveBarCardsTest, HidingThePlanTakesItsCardAway)

@@ -13,7 +13,7 @@ TEST(AdaptiveBarSessionTest, AnEndWithoutSummaryEmptiesTheBar)
         presentEndLiveSessionConfirmation(state, AfterSession::KeepBar);
         applyLiveStatus(state, end, {});
         EXPECT_EQ(state.content.mode, Mode::Minimized);
-        EXPECT_TRUE(state.plan.planTasks.empty());
+        EXPECT_TRUE(state.plan.isPlanRestoredForResume);
         EXPECT_FALSE(shouldShowSessionEndSurface(state));
         EXPECT_EQ(state.modeBeforeEndLiveSessionConfirmation, std::nullopt);
         EXPECT_TRUE(state.position.isVisible);

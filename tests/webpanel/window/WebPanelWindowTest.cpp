@@ -1,8 +1,11 @@
 #include "webpanel/WebPanelWindow.h"
+#include "base/Localized.h"
 #include "support/DesktopInput.h"
 #include "support/SamplePanel.h"
 
 #include <QApplication>
+#include <QClipboard>
+#include <QMenu>
 #include <QPainter>
 #include <QTemporaryFile>
 
@@ -220,6 +223,22 @@ TEST_F(StillPointerTest, ASecondClickDoesNotReachTheWindowThatTheFirstUncovers)
     clickAt(spot);
     ASSERT_TRUE(waitUntil([&] { return colorAt(spot) != "red"; }));
     EXPECT_FALSE(takesClick(spot));
+}
+
+TEST_F(WebPanelWindowTest, AFieldsMenuIsInTheProgramsLanguageAndWorks)
+{
+    StringTable texts(std::map<QString, QString>{{"Paste", "貼上"}});
+    QCoreApplication::installTranslator(&texts);
+    QGuiApplication::clipboard()->setText("pasted");
+    pressAt(panel.topLeft() + pointOf(window.host(), textField), {"click", "3"});
+    ASSERT_TRUE(waitUntil([] { return QApplication::activePopupWidget(); }));
+    const auto& menu = dynamic_cast<const QMenu&>(*QApplication::activePopupWidget());
+    const auto actions = menu.actions();
+    const auto paste = std::ranges::find(actions, QString("貼上"), &QAction::text);
+    ASSERT_NE(paste, actions.end());
+    EXPECT_FALSE(actions.front()->isEnabled()) << "nothing to undo";
+    clickAt(menu.mapToGlobal(menu.actionGeometry(*paste).center()));
+    EXPECT_TRUE(waitUntil([&] { return field() == "pasted"; }));
 }
 
 TEST_F(WebPanelWindowTest, IsNotZoomedByTheWheel)

@@ -58,21 +58,21 @@ export function Role({ known }: { known: OnboardingState["userRole"] }) {
                     onSelect={setRoleId}
                 />
             </div>
-            {isOther && (
-                <input
-                    ref={field}
-                    class="input"
-                    name="role"
-                    aria-label={text("onboarding.role.own")}
-                    placeholder={text("onboarding.role.own")}
-                    maxLength={160}
-                    value={otherDetail}
-                    onInput={({ currentTarget: { value } }) => setOtherDetail(value)}
-                    onKeyDown={(event) => {
-                        if (event.key === "Enter" && !event.isComposing) submit();
-                    }}
-                />
-            )}
+            {/* Keeps its place, or the choices would jump away below the pointer. */}
+            <input
+                ref={field}
+                class="input"
+                style={{ visibility: isOther ? "visible" : "hidden" }}
+                name="role"
+                aria-label={text("onboarding.role.own")}
+                placeholder={text("onboarding.role.own")}
+                maxLength={160}
+                value={otherDetail}
+                onInput={({ currentTarget: { value } }) => setOtherDetail(value)}
+                onKeyDown={(event) => {
+                    if (event.key === "Enter" && !event.isComposing) submit();
+                }}
+            />
         </Page>
     );
 }

@@ -15,8 +15,8 @@ import { useWantedHeight } from "../wantedHeight";
 
 // A newcomer's way to the first session.
 export function Onboarding() {
+    useWantedHeight(Infinity); // first: a new step's height is told before it is said to be drawn
     const state = usePageState<OnboardingState>("onboarding/state");
-    useWantedHeight(Infinity);
     if (!state) return null;
 
     const { orderedSteps, step, stepCount, stepNumber } = state;

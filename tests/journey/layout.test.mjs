@@ -1,0 +1,62 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { page, show } from "./madeUpPages.mjs";
+
+const send = (type, payload) =>
+    page.evaluate((message) => window.__quillfern.receive(message), { type, payload });
+const madeUpState = () =>
+    page.evaluate(() => webkit.messageHandlers.quillfern.postMessage({ type: "ready", payload: {} }));
+
+test("Another answer opens at its start", async () => {
+    await show("?surface=adaptive-bar&state=card");
+    const { content } = await madeUpState();
+    const answer = (titleText) => ({ content: { ...content, titleText, bodyText: "More.\n".repeat(60) } });
+    await send("adaptiveBar/state", answer("First"));
+    await page.getByRole("heading", { name: "First" }).waitFor();
+    const topic = page.locator(".topic");
+    assert.equal(await topic.evaluate((place) => ((place.scrollTop = 200), place.scrollTop)), 200);
+    await send("adaptiveBar/state", answer("Second"));
+    await page.getByRole("heading", { name: "Second" }).waitFor();
+    assert.equal(await topic.evaluate((place) => place.scrollTop), 0);
+});
+
+test("The companion panel has no empty paper below a long talk", async () => {
+    await show("?surface=companion&state=live");
+    const { session } = await madeUpState();
+    const said = Array.from({ length: 12 }, (_, id) => ({ id, speaker: "You", text: `Words ${id}` }));
+    await send("companion/state", { session: { ...session, transcriptEntries: said } });
+    await page.getByText("Words 11").waitFor();
+    const bottomOf = (part) => page.locator(part).evaluate((each) => each.getBoundingClientRect().bottom);
+    assert.ok((await bottomOf("main")) - (await bottomOf(".body > :last-child")) < 20);
+});
+
+test("The companion panel is held by all of its title", async () => {
+    await show("?surface=companion&state=home");
+    const { noDrag } = await page.evaluate(() => new Promise((resolve) => {
+        webkit.messageHandlers.quillfern.postMessage = async ({ type, payload }) =>
+            type === "dragRegions" && resolve(payload);
+        document.querySelector(".head").style.marginTop = "1px"; // has them told again
+    }));
+    const title = await page.getByRole("heading", { level: 1 }).boundingBox();
+    assert.deepEqual(noDrag.map(({ x }) => x >= title.x + title.width), [true, true]);
+});
+
+test("A role of one's own moves no choice", async () => {
+    await show("?surface=onboarding&state=role");
+    const height = async () => (await page.locator("main").boundingBox()).height;
+    await page.getByRole("radio", { name: "Sales" }).click();
+    const before = await height();
+    await page.getByRole("radio", { name: "Something else" }).click();
+    await page.locator("input:focus").waitFor();
+    assert.equal(await height(), before);
+});
+
+test("The frond moves without an animation that runs", async () => {
+    await show("?surface=companion&state=live");
+    const leaflets = page.locator(".frond .pair").first();
+    const first = await leaflets.evaluate((each) => getComputedStyle(each).transform);
+    await page.waitForFunction(
+        (first) => getComputedStyle(document.querySelector(".frond .pair")).transform !== first, first);
+    assert.deepEqual(await leaflets.evaluate((each) => each.getAnimations().map(({ playState }) => playState)),
+        ["paused"]);
+});
