@@ -12,7 +12,7 @@ AdaptiveBarSnapGuide::AdaptiveBarSnapGuide(const QuillfernPalette& palette) : m_
 }
 
 // The window is cut to the marks, so that nothing else needs a compositor to be see-through.
-void AdaptiveBarSnapGuide::showOn(const QRectF& visibleFrame)
+void AdaptiveBarSnapGuide::showOn(const QRectF& visibleFrame, const QRect& bar)
 {
     setGeometry(visibleFrame.toRect());
     QRegion marks;
@@ -23,7 +23,7 @@ void AdaptiveBarSnapGuide::showOn(const QRectF& visibleFrame)
         marks += mark.adjusted(1, 0, -1, 0);
         marks += mark.adjusted(0, 1, 0, -1);
     }
-    setMask(marks);
+    setMask(marks - bar.translated(-pos()));
     show();
 }
 

@@ -9,7 +9,8 @@ class AdaptiveBarSnapGuide : public QWidget {
 public:
     explicit AdaptiveBarSnapGuide(const QuillfernPalette& palette);
 
-    void showOn(const QRectF& visibleFrame);
+    // But not over the bar. GNOME draws unmanaged windows in the order in which they have come.
+    void showOn(const QRectF& visibleFrame, const QRect& bar);
 
 private:
     void paintEvent(QPaintEvent*) override;

@@ -39,8 +39,8 @@ AdaptiveBarWindow::AdaptiveBarWindow(const Services& services, AdaptiveBarFoldin
 {
     for (std::size_t each = 0; each < m_keyboards.size(); ++each)
         m_keyboards[each]->onLeft = [this, each](auto reason) { passKeyboardOn(each, reason); };
-    for (QWidget* window : std::initializer_list<QWidget*>{&m_card, &m_strip, &m_sideControls}) {
-        window->winId();
+    for (QWidget* window : std::initializer_list<QWidget*>{&m_strip, &m_card, &m_sideControls}) {
+        window->winId(); // in this order the card lies above the shadow of the strip
         window->windowHandle()->installEventFilter(this);
     }
     cardOverlay().onClick = [this](QPoint place) {
@@ -199,7 +199,6 @@ void AdaptiveBarWindow::showStrip()
     if (m_strip.isVisible()) return;
     m_menu.page().sendNow();
     m_strip.show();
-    m_card.raise(); // out of its shadow
 }
 
 // To where the state has the bar.
@@ -364,11 +363,6 @@ void AdaptiveBarWindow::endDrag()
 // On the screen that the bar has come to.
 void AdaptiveBarWindow::showSnapGuide()
 {
-    const auto screen = screenBelow(m_frames.card, m_screens);
-    if (!screen || (m_snapGuide.isVisible() && m_snapGuide.geometry() == screen->visibleFrame))
-        return;
-    m_snapGuide.showOn(screen->visibleFrame);
-    m_strip.raise();
-    m_card.raise();
-    m_sideControls.raise();
+    if (const auto screen = screenBelow(m_frames.card, m_screens))
+        m_snapGuide.showOn(screen->visibleFrame, wholeBar(m_frames, m_shape.strip));
 }

@@ -2,6 +2,8 @@
 
 #include "Xcb.h"
 
+#include <QProcess>
+
 int roomForNotifications()
 {
     xcb_connection_t* connection = displayConnection();
@@ -10,12 +12,18 @@ int roomForNotifications()
         connection, rootWindow(connection), atomNamed(connection, "_NET_SUPPORTING_WM_CHECK"));
     const QByteArray name =
         windowProperty(connection, manager, atomNamed(connection, "_NET_WM_NAME"));
-    return name == "GNOME Shell" ? 120 : 0;
+    return name == "GNOME Shell" ? 140 : 0; // for two lines and a row of buttons
 }
 
-// Desktops tell it to all toolkits by XSETTINGS, under GTK's name.
+// Desktops tell it to all toolkits by XSETTINGS, under GTK's name. GNOME doesn't when they have
+// been off since the login.
 bool areAnimationsSwitchedOff()
 {
+    if (qEnvironmentVariable("XDG_CURRENT_DESKTOP").split(':').contains("GNOME")) {
+        QProcess question;
+        question.start("gsettings", {"get", "org.gnome.desktop.interface", "enable-animations"});
+        return question.waitForFinished(2000) && question.readAll().trimmed() == "false";
+    }
     const XcbConnection own = openXcbConnection();
     xcb_connection_t* const connection = own.get();
     if (xcb_connection_has_error(connection)) return false;

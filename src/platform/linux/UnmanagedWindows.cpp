@@ -33,7 +33,8 @@ UnmanagedWindows::~UnmanagedWindows() = default;
 
 void UnmanagedWindows::add(QWidget& window)
 {
-    window.setWindowFlags(Qt::Tool | Qt::FramelessWindowHint | Qt::BypassWindowManagerHint);
+    // No tool window: Qt raises those whenever they are shown, above a screen locker, too.
+    window.setWindowFlags(Qt::Window | Qt::FramelessWindowHint | Qt::BypassWindowManagerHint);
     window.setAttribute(Qt::WA_ShowWithoutActivating);
 }
 

@@ -264,7 +264,7 @@ TEST_F(AdaptiveBarWindowTest, TheSmallBarMovesByItsWordsAndItsMenuClosesLikeAnyO
     EXPECT_TRUE(waitUntil([this] { return textBelow() == "one\n"; }));
 }
 
-TEST_F(AdaptiveBarWindowTest, ComesBackAboveManagedWindowsButNotAboveAMenu)
+TEST_F(AdaptiveBarWindowTest, ComesBackAboveManagedWindowsButNotAboveAMenuOrALocker)
 {
     startSession();
     QWidget menu(nullptr, Qt::ToolTip);
@@ -273,10 +273,16 @@ TEST_F(AdaptiveBarWindowTest, ComesBackAboveManagedWindowsButNotAboveAMenu)
     menu.show();
     ASSERT_TRUE(waitForColor(card().panelGeometry().center(), "firebrick"));
 
+    const auto isBetween = [] {
+        return allCanBeSeen() && colorAt(card().panelGeometry().center()) == QColor("firebrick")
+            && colorAt(strip().panelGeometry().center()) == QColor("firebrick");
+    };
     strip().lower();
     card().lower();
-    EXPECT_TRUE(allCanBeSeen());
-    EXPECT_TRUE(waitForColor(card().panelGeometry().center(), "firebrick"));
+    EXPECT_TRUE(isBetween());
+    for (const bool isVisible : {false, true})
+        bar.change([=](AdaptiveBarState& state) { state.position.isVisible = isVisible; });
+    EXPECT_TRUE(isBetween());
 }
 
 TEST_F(AdaptiveBarWindowTest, StepsAsideForAPanelAndFoldsForALargeOne)
@@ -394,11 +400,34 @@ TEST_F(AdaptiveBarWindowTest, APanelIsPaintedAtEachMomentBetweenCardAndSmallBar)
 
 TEST(DesktopHabits, TellWhetherAnimationsAreSwitchedOff)
 {
+    qunsetenv("XDG_CURRENT_DESKTOP");
     for (const auto& [settings, areOff] : {std::pair("Gtk/EnableAnimations 0", true),
              {"Gtk/EnableAnimations 1\nGtk/Other 0", false}, {"", false}}) {
         DesktopSettings::current->set(settings);
         EXPECT_EQ(areAnimationsSwitchedOff(), areOff) << settings;
     }
+}
+
+TEST_F(AdaptiveBarWindowTest, StaysBelowTheNotificationsOfGnomeAlsoWhileItIsDragged)
+{
+    xcb_connection_t* const connection = displayConnection();
+    const auto nameWindowManager = [connection](const QByteArray& name) {
+        xcb_change_property(connection, XCB_PROP_MODE_REPLACE,
+            desktopProperty("_NET_SUPPORTING_WM_CHECK"), atomNamed(connection, "_NET_WM_NAME"),
+            atomNamed(connection, "UTF8_STRING"), 8, uint32_t(name.size()), name.constData());
+        Q_EMIT qGuiApp->primaryScreenChanged(qGuiApp->primaryScreen());
+    };
+    nameWindowManager("GNOME Shell");
+    const auto nameBack = qScopeGuard([&] { nameWindowManager("Openbox"); });
+    ASSERT_TRUE(waitUntil([] { return card().panelGeometry().top() == 148; }));
+    ASSERT_TRUE(waitUntil([] { return card().host().dragOverlay().isVisible(); }));
+
+    const QPoint held = card().panelGeometry().topLeft() + QPoint(100, 3);
+    pressAt(held);
+    movePointer(held + QPoint(-200, -130));
+    const QPoint highest(held.x() - 300, 140);
+    EXPECT_TRUE(waitUntil([&] { return card().panelGeometry().topLeft() == highest; }));
+    input({"mouseup", "1"});
 }
 
 TEST_F(AdaptiveBarWindowTest, AllItsWindowsFollowWhenTheScaleChanges)
