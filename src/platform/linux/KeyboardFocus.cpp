@@ -4,15 +4,14 @@
 
 static xcb_window_t topmostWindowToWorkIn(xcb_connection_t* connection)
 {
-    const auto idIn = [connection](xcb_window_t window, const char* property) {
-        return idProperty(connection, window, atomNamed(connection, property));
-    };
-    constexpr uint32_t notPutAway = 1;
+    const xcb_atom_t state = atomNamed(connection, "WM_STATE");
+    const xcb_atom_t type = atomNamed(connection, "_NET_WM_WINDOW_TYPE");
     const xcb_atom_t taskBar = atomNamed(connection, "_NET_WM_WINDOW_TYPE_DOCK");
     const auto stack = clientWindows(connection, "_NET_CLIENT_LIST_STACKING");
     const auto found = std::find_if(stack.rbegin(), stack.rend(), [&](xcb_window_t window) {
-        return isMapped(connection, window) && idIn(window, "WM_STATE") == notPutAway
-            && idIn(window, "_NET_WM_WINDOW_TYPE") != taskBar;
+        return isMapped(connection, window)
+            && managedStateOf(connection, window, state) == ManagedState::Shown
+            && idProperty(connection, window, type) != taskBar;
     });
     return found == stack.rend() ? xcb_window_t(XCB_WINDOW_NONE) : *found;
 }

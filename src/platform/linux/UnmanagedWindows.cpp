@@ -10,7 +10,7 @@
 static bool isManaged(
     xcb_connection_t* connection, xcb_window_t window, xcb_atom_t state, int levels = 3)
 {
-    if (!windowProperty(connection, window, state).isEmpty()) return true;
+    if (managedStateOf(connection, window, state) != ManagedState::None) return true;
     return levels > 0 && std::ranges::any_of(childrenOf(connection, window), [&](auto child) {
         return isManaged(connection, child, state, levels - 1);
     });

@@ -1,6 +1,7 @@
 #include "Xcb.h"
 
 #include <QGuiApplication>
+#include <QtEndian>
 
 #include <cstring>
 #include <xcb/xinput.h>
@@ -43,6 +44,16 @@ bool isMapped(xcb_connection_t* connection, xcb_window_t window)
     const XcbReply<xcb_get_window_attributes_reply_t> reply(xcb_get_window_attributes_reply(
         connection, xcb_get_window_attributes(connection, window), nullptr));
     return reply && reply->map_state == XCB_MAP_STATE_VIEWABLE;
+}
+
+ManagedState managedStateOf(
+    xcb_connection_t* connection, xcb_window_t window, xcb_atom_t stateProperty)
+{
+    constexpr uint32_t iconic = 3;
+    const QByteArray state = windowProperty(connection, window, stateProperty);
+    if (size_t(state.size()) < sizeof iconic) return ManagedState::None;
+    return qFromUnaligned<uint32_t>(state.data()) == iconic ? ManagedState::PutAway
+                                                            : ManagedState::Shown;
 }
 
 std::vector<xcb_window_t> childrenOf(xcb_connection_t* connection, xcb_window_t window)

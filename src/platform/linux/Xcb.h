@@ -47,6 +47,12 @@ bool dropEvents(xcb_connection_t* connection);
 // False for a window that has gone.
 bool isMapped(xcb_connection_t* connection, xcb_window_t window);
 
+// What a window manager says of a window: nothing, unless it is an application's that it manages.
+// Some keep a window mapped that is minimized or on another workspace, below the wallpaper.
+enum class ManagedState { None, Shown, PutAway };
+ManagedState managedStateOf(
+    xcb_connection_t* connection, xcb_window_t window, xcb_atom_t stateProperty);
+
 // From bottom to top, those that aren't on the screen too.
 std::vector<xcb_window_t> childrenOf(xcb_connection_t* connection, xcb_window_t window);
 std::vector<xcb_window_t> topLevelWindows(xcb_connection_t* connection);

@@ -46,9 +46,7 @@ QString hiddenApplicationContextText(const QString& displayName)
 
 bool isOnScreen(xcb_connection_t* connection, xcb_window_t window)
 {
-    const XcbReply<xcb_get_window_attributes_reply_t> reply(xcb_get_window_attributes_reply(
-        connection, xcb_get_window_attributes(connection, window), nullptr));
-    return reply && reply->map_state == XCB_MAP_STATE_VIEWABLE
+    return isMapped(connection, window)
         && managedStateOf(connection, window, atomNamed(connection, "WM_STATE"))
         != ManagedState::PutAway;
 }
@@ -77,18 +75,13 @@ CurrentApplicationContextProvider::CurrentApplicationContextProvider(
 void CurrentApplicationContextProvider::noteFrontWindow()
 {
     xcb_connection_t* const connection = m_connection.get();
-    const auto dropEvents = [connection] {
-        bool hadAny = false;
-        while (XcbReply<xcb_generic_event_t>(xcb_poll_for_event(connection))) hadAny = true;
-        return hadAny;
-    };
-    dropEvents();
+    dropEvents(connection);
     do {
         const xcb_window_t active = idProperty(
             connection, rootWindow(connection), atomNamed(connection, "_NET_ACTIVE_WINDOW"));
         if (active && processOfWindow(connection, active) != QCoreApplication::applicationPid())
             m_frontWindow = active;
-    } while (dropEvents()); // an answer may bring events that wake nobody
+    } while (dropEvents(connection)); // an answer may bring events that wake nobody
     if (xcb_connection_has_error(connection)) m_notifier->setEnabled(false);
 }
 

@@ -2,8 +2,6 @@
 
 #include "platform/linux/Xcb.h"
 
-#include <QtEndian>
-
 #include <ranges>
 
 // Puts the same question to many windows before it waits for the first answer. Windows that have
@@ -18,19 +16,6 @@ auto askAll(xcb_connection_t* connection, std::ranges::range auto&& windows)
     for (const auto& question : questions)
         answers.emplace_back(reply(connection, question, nullptr));
     return answers;
-}
-
-// What a window manager says of a window: nothing, unless it is an application's that it manages.
-// Some keep a window mapped that is minimized or on another workspace, below the wallpaper.
-enum class ManagedState { None, Shown, PutAway };
-inline ManagedState managedStateOf(
-    xcb_connection_t* connection, xcb_window_t window, xcb_atom_t stateProperty)
-{
-    constexpr uint32_t iconic = 3;
-    const QByteArray state = windowProperty(connection, window, stateProperty);
-    if (size_t(state.size()) < sizeof iconic) return ManagedState::None;
-    return qFromUnaligned<uint32_t>(state.data()) == iconic ? ManagedState::PutAway
-                                                            : ManagedState::Shown;
 }
 
 // The children of each, from bottom to top.
