@@ -3,7 +3,8 @@
 #include "platform/linux/Xcb.h"
 
 #include <QProcess>
-#include <QTemporaryFile>
+#include <QSaveFile>
+#include <QTemporaryDir>
 #include <QThread>
 
 #include <csignal>
@@ -15,11 +16,10 @@ class DesktopSettings {
 public:
     DesktopSettings()
     {
-        m_file.open();
         write({});
         m_server.setStandardErrorFile(QProcess::nullDevice());
-        m_server.start("xsettingsd", {"--config", m_file.fileName()});
-        waitFor("Test/Round0");
+        m_server.start("xsettingsd", {"--config", m_folder.filePath("settings")});
+        waitForRound([] { });
         current = this;
     }
     ~DesktopSettings()
@@ -33,8 +33,8 @@ public:
     {
         ++m_round;
         write(settings);
-        kill(pid_t(m_server.processId()), SIGHUP);
-        waitFor("Test/Round" + QByteArray::number(m_round));
+        // It overhears a signal that comes while it is busy.
+        waitForRound([this] { kill(pid_t(m_server.processId()), SIGHUP); });
     }
 
     static inline DesktopSettings* current = nullptr;
@@ -42,22 +42,25 @@ public:
 private:
     void write(const QByteArray& settings)
     {
-        m_file.resize(0);
-        m_file.write("Test/Round" + QByteArray::number(m_round) + " 1\n" + settings + "\n");
-        m_file.flush();
+        QSaveFile file(m_folder.filePath("settings")); // it may be reading the last one
+        file.open(QIODevice::WriteOnly);
+        file.write(roundName() + " 1\n" + settings + "\n");
+        file.commit();
     }
-    static void waitFor(const QByteArray& name)
+    QByteArray roundName() const { return "Test/Round" + QByteArray::number(m_round); }
+    void waitForRound(const std::function<void()>& remind) const
     {
         const XcbConnection connection = openXcbConnection();
         const xcb_atom_t settings = atomNamed(connection.get(), "_XSETTINGS_SETTINGS");
         for (const QDeadlineTimer end(30000); !end.hasExpired(); QThread::msleep(5)) {
             const xcb_window_t owner = selectionOwner(connection.get(), "_XSETTINGS_S0");
-            if (windowProperty(connection.get(), owner, settings).contains(name)) return;
+            if (windowProperty(connection.get(), owner, settings).contains(roundName())) return;
+            remind();
         }
         throw std::runtime_error("xsettingsd doesn't answer");
     }
 
-    QTemporaryFile m_file;
+    const QTemporaryDir m_folder;
     QProcess m_server;
     int m_round = 0;
 };

@@ -3,6 +3,8 @@
 #include "Xcb.h"
 
 #include <QProcess>
+#include <QSettings>
+#include <QStandardPaths>
 
 int roomForNotifications()
 {
@@ -15,11 +17,18 @@ int roomForNotifications()
     return name == "GNOME Shell" ? 140 : 0; // for two lines and a row of buttons
 }
 
-// Desktops tell it to all toolkits by XSETTINGS, under GTK's name. GNOME doesn't when they have
-// been off since the login.
+// Desktops tell it to all toolkits by XSETTINGS, under GTK's name. Plasma needs a further package
+// for that, and GNOME doesn't when they have been off since the login.
 bool areAnimationsSwitchedOff()
 {
-    if (qEnvironmentVariable("XDG_CURRENT_DESKTOP").split(':').contains("GNOME")) {
+    const QStringList desktops = qEnvironmentVariable("XDG_CURRENT_DESKTOP").split(':');
+    if (desktops.contains("KDE")) {
+        const QString path =
+            QStandardPaths::locate(QStandardPaths::GenericConfigLocation, "kdeglobals");
+        const QSettings plasma(path, QSettings::IniFormat);
+        return plasma.value("KDE/AnimationDurationFactor", 1).toDouble() == 0;
+    }
+    if (desktops.contains("GNOME")) {
         QProcess question;
         question.start("gsettings", {"get", "org.gnome.desktop.interface", "enable-animations"});
         return question.waitForFinished(2000) && question.readAll().trimmed() == "false";

@@ -91,11 +91,12 @@ protected:
     // Another program's window, once it has the keyboard
     static QString open(Process& program, const char* color)
     {
-        const auto before = activeWindow();
         program.start("xterm", {"-bg", color, "-geometry", "170x40+0+0", "-e", "cat"});
         EXPECT_TRUE(waitForColor({980, 400}, color));
         clickAt({980, 400});
-        EXPECT_TRUE(waitUntil([&] { return activeWindow() && activeWindow() != before; }));
+        EXPECT_TRUE(waitUntil([&] {
+            return processOfWindow(displayConnection(), activeWindow()) == program.processId();
+        }));
         return QString::number(activeWindow());
     }
     static uint32_t activeWindow() { return desktopProperty("_NET_ACTIVE_WINDOW"); }
@@ -334,13 +335,13 @@ TEST_F(AdaptiveBarWindowTest, OnlyAClickHoldsItBelowThePointer)
     };
     movePointer(card().panelGeometry().topLeft() + QPoint(20, 20));
     startSession();
-    EXPECT_TRUE(isAtItsPlace(Strip::Shown));
+    EXPECT_TRUE(waitUntil([&] { return isAtItsPlace(Strip::Shown); }));
 
     // The question after "End" comes to the pointer, and goes home once that has left it.
     const int top = strip().panelGeometry().top();
     click(strip(), "[...document.querySelectorAll('button')].at(-1)");
     ASSERT_TRUE(waitUntil([] { return !strip().isVisible(); }));
-    EXPECT_EQ(card().panelGeometry().top(), top);
+    EXPECT_TRUE(waitUntil([&] { return card().panelGeometry().top() == top; }));
     EXPECT_TRUE(card().panelGeometry().contains(QCursor::pos()));
     movePointer({20, 20});
     EXPECT_TRUE(waitUntil([&] { return isAtItsPlace(Strip::Hidden); }));
