@@ -1,12 +1,34 @@
 #include "GeminiLiveServerStorageClient.h"
 
+#include "base/Failure.h"
 #include "base/Localized.h"
 #include "base/Text.h"
 
-Task<QByteArrayList> GeminiLiveServerStorageClient::postText(
-    QString path, QByteArray body, QString accessToken, std::stop_token stop) const
+namespace {
+
+bool isAnswer(const QByteArrayList& pieces, const char* key)
 {
-    HttpRequest request = m_backend.request(path, std::nullopt, Json());
+    // No gateway has so much to say in JSON, and reading it would keep the main loop busy.
+    constexpr qsizetype longReply = 64'000;
+    QByteArray text;
+    for (const QByteArray& piece : pieces) {
+        text += piece.left(longReply);
+        if (text.size() >= longReply) return text.trimmed().startsWith('{');
+    }
+    try {
+        const Json reply = parseJson(text);
+        return reply.is_object() && (!key || reply.contains(key));
+    } catch (const JsonError&) {
+        return false;
+    }
+}
+
+}
+
+Task<QByteArrayList> GeminiLiveServerStorageClient::postText(
+    StoragePath route, QByteArray body, QString accessToken, std::stop_token stop) const
+{
+    HttpRequest request = m_backend.request(route.path, std::nullopt, Json());
     request.body = std::move(body);
     if (!request.url.isValid())
         throw GeminiLiveServerStorageError(localized("Could not build server storage URL."));
@@ -19,12 +41,15 @@ Task<QByteArrayList> GeminiLiveServerStorageClient::postText(
     };
     const HttpReply reply =
         co_await m_backend.http.stream(std::move(request), isSuccess, add, stop);
-    if (!reply.isSuccess())
-        throw GeminiLiveServerStorageError(
-            fillFormat(
-                localized("Server storage request failed (%d)."), {QString::number(reply.status)}),
-            {.statusCode = reply.status});
-    co_return pieces;
+    const BackendFailure failure{.statusCode = reply.status};
+    if (reply.isSuccess()) {
+        if (isAnswer(pieces, route.answerKey)) co_return pieces;
+        throw NoAnswerOfService(failureText(JsonError("no answer")), failure);
+    }
+    const QString text = fillFormat(
+        localized("Server storage request failed (%d)."), {QString::number(reply.status)});
+    if (reply.status < 400 || !reply.isJsonObject()) throw NoAnswerOfService(text, failure);
+    throw GeminiLiveServerStorageError(text, failure);
 }
 
 Task<std::vector<ChallengeRecord>> GeminiLiveServerStorageClient::loadServerChallengeRecords(

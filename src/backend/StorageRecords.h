@@ -121,6 +121,12 @@ struct ProjectBundleResponse {
     bool operator==(const ProjectBundleResponse&) const = default;
 };
 
+struct ProjectCreateResponse {
+    std::vector<QuillfernProjectPlanItem> planItems;
+
+    static void fields(auto& self, auto&& field) { field("plan_items", self.planItems); }
+};
+
 struct ProjectSessionsResponse {
     std::vector<QuillfernProjectSession> sessions;
 

@@ -19,12 +19,12 @@ void AccountStorage::leave(std::optional<QString> lastToken)
     if (lastToken) m_lastToken = std::move(lastToken);
 }
 
-Task<QByteArrayList> AccountStorage::postText(QString path, QByteArray body, std::stop_token stop)
+Task<QByteArrayList> AccountStorage::postText(
+    StoragePath route, QByteArray body, std::stop_token stop)
 {
     const QString token = co_await accessToken(stop);
     try {
-        co_return co_await m_services.client.postText(
-            std::move(path), std::move(body), token, stop);
+        co_return co_await m_services.client.postText(route, std::move(body), token, stop);
     } catch (const GeminiLiveServerStorageError& error) {
         if (error.statusCode == 401) m_services.account.handleRefusedToken(token);
         throw;
@@ -56,6 +56,12 @@ Task<QString> AccountStorage::accessToken(std::stop_token stop)
     co_return *token;
 }
 
+Task<ProjectBundleResponse> AccountStorage::loadProjects(std::stop_token stop)
+{
+    co_return std::move(
+        *co_await postAndRead(StorageRoutes::projectsList, {}, [](auto all) { return all; }, stop));
+}
+
 Task<std::vector<ChallengeRecord>> AccountStorage::loadChallengeRecords(std::stop_token stop)
 {
     const QString token = co_await accessToken(stop);
@@ -76,15 +82,12 @@ Task<> AccountStorage::loadProjectMessages(
 UnloadedSessions::Messages AccountStorage::allMessages(
     QUuid sessionID, UnloadedSessions::Messages stored)
 {
-    auto all = unloadedSessions.take(sessionID, std::move(stored));
+    UnloadedSessions::Messages waiting;
     for (const UnsentRecord& record : queue.records()) {
         if (record.route != StorageRoutes::projectMessagesAppend.path) continue;
         auto body = bodyOf(record, StorageRoutes::projectMessagesAppend);
-        if (body.sessionID != sessionID) continue;
-        unloadedSessions.renumber(body.messages);
-        for (auto& message : body.messages)
-            if (!std::ranges::count(all, message.id, &QuillfernProjectMessage::id))
-                all.push_back(std::move(message));
+        if (body.sessionID == sessionID)
+            std::ranges::move(body.messages, std::back_inserter(waiting));
     }
-    return all;
+    return unloadedSessions.take(sessionID, std::move(stored), std::move(waiting));
 }

@@ -5,7 +5,6 @@
 #include "account/BetaAccessManager.h"
 #include "backend/GeminiLiveServerStorageClient.h"
 #include "base/WorkerTask.h"
-#include "memory/GeminiLiveWorkflowMemoryStore.h"
 #include "projects/QuillfernProjectStore.h"
 
 // What belongs to one account: its requests, and what was loaded for it. It lives until the last
@@ -26,16 +25,18 @@ public:
     const QString userID;
 
     UnloadedSessions unloadedSessions;
-    // As the server has them, once they were loaded.
-    std::optional<GeminiLiveWorkflowMemoryStore::Entries> storedWorkflowMemory;
-    std::optional<WorkingContextResponse> storedWorkingContext;
-    std::optional<UserProfileResponse> storedUserProfile;
+    std::optional<WorkingContextResponse> storedWorkingContext; // as it was seen last
     std::set<QUuid> storedProjectIDs; // as far as we know
-    std::shared_ptr<const ProjectBundleResponse> projectsForLateRecords; // loaded for them
+    // What was loaded for late records, with all that was sent since.
+    struct StoredProjects {
+        ProjectBundleResponse bundle;
+        QDateTime loadedAt;
+    };
+    std::optional<StoredProjects> projectsForLateRecords;
     bool areProjectsLoaded = false;
     std::set<QString> unstoredLegacyChallenges; // see StorageBootstrap
 
-    std::vector<QUuid> draftIDs; // see RecordDelivery
+    std::map<QString, QUuid> draftIDs; // by what each record is about; see RecordDelivery
     std::size_t olderRecords = 0; // how many the delivery had been given before
 
     StorageQueue queue;
@@ -52,13 +53,13 @@ public:
     Task<Response> post(StorageRoute<Request, Response> route, std::type_identity_t<Request> body,
         std::stop_token stop)
     {
-        const auto pieces = co_await postText(route.path, jsonText(toJson(body)), stop);
+        const auto pieces = co_await postText(route, jsonText(toJson(body)), stop);
         if constexpr (!std::is_void_v<Response>)
             co_return fromJson<Response>(parseJson(pieces.join()));
     }
 
     // The same with a body that is written down already, and the reply as it came.
-    Task<QByteArrayList> postText(QString path, QByteArray body, std::stop_token stop);
+    Task<QByteArrayList> postText(StoragePath route, QByteArray body, std::stop_token stop);
 
     // An empty reply where the server doesn't know the route.
     template <typename Response>
@@ -67,7 +68,7 @@ public:
         try {
             co_return co_await post(route, {}, stop);
         } catch (const GeminiLiveServerStorageError& error) {
-            if (error.statusCode != 404) throw;
+            if (!isUnknownRoute(error)) throw;
         }
         co_return {};
     }
@@ -79,7 +80,7 @@ public:
         StorageRoute<Request, Response> route, std::type_identity_t<Request> body, Use use,
         std::stop_token stop, std::function<bool()> isWanted = [] { return true; })
     {
-        auto pieces = co_await postText(route.path, jsonText(toJson(body)), stop);
+        auto pieces = co_await postText(route, jsonText(toJson(body)), stop);
         if (!isWanted()) co_return nullptr;
         auto read = [pieces = std::move(pieces), use] {
             return use(fromJson<Response>(parseJson(pieces.join())));
@@ -115,6 +116,7 @@ public:
     // All messages of a session: those that are stored, and behind them those that wait.
     UnloadedSessions::Messages allMessages(QUuid sessionID, UnloadedSessions::Messages stored);
 
+    Task<ProjectBundleResponse> loadProjects(std::stop_token stop);
     Task<std::vector<ChallengeRecord>> loadChallengeRecords(std::stop_token stop);
     // Puts them into the store.
     Task<> loadProjectMessages(QUuid sessionID, QuillfernProjectStore& store, std::stop_token stop);

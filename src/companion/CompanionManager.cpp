@@ -49,10 +49,7 @@ CompanionManager::CompanionManager(CompanionSurroundings surroundings)
     m_storage.callbacks.onWorkflowMemoryLoaded = [this](const auto& entries) {
         m_session.workflowMemory().merge(entries);
     };
-    m_storage.callbacks.onDiskFailure = [this] {
-        m_session.showMessage(localized("This computer's disk is full. Until there is room, what "
-                                        "is not saved online yet is lost if the computer stops."));
-    };
+    m_storage.callbacks.onDiskFailure = [this] { tellOfFullDisk(); };
     m_projects.onProjectDeleted = [this](QUuid id) { m_liveMode.forgetProject(id); };
     m_liveMode.onStarting = [this] { m_screenQuestions.forgetAnswer(); };
     m_liveMode.onStopping = [this] {
@@ -65,7 +62,10 @@ CompanionManager::CompanionManager(CompanionSurroundings surroundings)
                               m_services.account.isDeveloperAccount());
                       }),
         m_services.account.isGoogleSignedIn.observeLater([this](bool) { tellOfLostSignIn(); }),
-        m_session.state().status.observeLater([this](const auto&) { tellOfLostSignIn(); })};
+        m_session.state().status.observeLater([this](const auto& status) {
+            if (status == GeminiLiveSessionStatus::Disconnected) tellOfFullDisk();
+            tellOfLostSignIn();
+        })};
 }
 
 // From sign-in to sign-out
@@ -149,6 +149,14 @@ void CompanionManager::tellOfLostSignIn()
     if (isLost) m_session.showMessage(message);
     if (!isLost && m_state.isSignInLost()) m_session.showMessage(std::nullopt);
     m_state.isSignInLost.set(isLost);
+}
+
+// Said again after each session, for in one it is soon gone from the bar.
+void CompanionManager::tellOfFullDisk()
+{
+    if (m_storage.disk().hasFailed() && !m_state.isSignInLost())
+        m_session.showMessage(localized("This computer's disk is full. Until there is room, what "
+                                        "is not saved online yet is lost if the computer stops."));
 }
 
 void CompanionManager::cancelWork()

@@ -87,6 +87,7 @@ private:
     Task<GeminiLiveSessionSummary> summarize(
         WorkingSessionSummaryRequest request, std::stop_token stop);
     void tellOfLostSignIn();
+    void tellOfFullDisk();
     void cancelWork();
     void forgetUser();
 

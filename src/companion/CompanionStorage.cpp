@@ -49,6 +49,7 @@ void CompanionStorage::start()
         for (const auto& former : m_formerAccounts)
             if (former.storage->userID == *userID) formerEnds.push_back(former.end);
         m_account = m_delivery.open(*userID, std::move(formerEnds));
+        m_account->storedProjectIDs = std::exchange(m_storedProjectIDs, {});
     }
     m_bootstrap.start(*m_account);
 }
@@ -73,6 +74,7 @@ void CompanionStorage::leaveAccount(std::optional<QString> lastToken)
 {
     m_bootstrap.stop();
     if (!m_account) return;
+    m_storedProjectIDs = m_account->storedProjectIDs;
     const auto former = m_formerAccounts.emplace(m_formerAccounts.end());
     former->storage = std::move(m_account);
     former->storage->leave(std::move(lastToken));
@@ -157,7 +159,6 @@ void CompanionStorage::syncProjectMessages(
     QUuid projectID, QUuid sessionID, const std::vector<QuillfernProjectMessage>& messages)
 {
     if (!m_account || messages.empty()) return;
-    if (!m_delivery.isDrafting()) m_account->unloadedSessions.addMessages(sessionID, messages);
     syncProjectCreation({projectID, sessionID});
     send(StorageRoutes::projectMessagesAppend, {projectID, sessionID, messages}, projectID);
 }

@@ -27,6 +27,8 @@ public:
     // Forgets another user's data first.
     void start();
     const StorageBootstrap& bootstrap() const { return m_bootstrap; }
+    const UnsentRecords& disk() const { return m_delivery.disk(); }
+    SerialQueue& worker() const { return m_services.worker; }
     // Does not wait any longer for the network or a sign-in.
     void retryNow();
     // Loads nothing more. Changes are stored still.
@@ -99,6 +101,7 @@ private:
     RecordDelivery m_delivery;
 
     std::optional<QString> m_userID; // whose data is in memory
+    std::set<QUuid> m_storedProjectIDs; // from a sign-out to the next sign-in, like the projects
     std::shared_ptr<AccountStorage> m_account; // none while nobody is signed in
     // Those that are sending their last requests
     struct FormerAccount {

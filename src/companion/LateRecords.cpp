@@ -26,11 +26,14 @@ void removeOfProject(std::vector<Value>& values, QUuid projectID)
     std::erase_if(values, [&](const Value& value) { return value.projectID == projectID; });
 }
 
+// Dates are stored in whole seconds.
 template <typename Value>
-void addUnknown(std::vector<Value>& known, const std::vector<Value>& added)
+bool hasNewer(const std::vector<Value>& values, const std::vector<Value>& known)
 {
-    for (const Value& value : added)
-        if (!find(known, value.id)) known.push_back(value);
+    std::map<QUuid, qint64> dates;
+    for (const Value& value : known) dates[value.id] = value.updatedAt.toSecsSinceEpoch();
+    return std::ranges::any_of(values,
+        [&](const Value& value) { return value.updatedAt.toSecsSinceEpoch() > dates[value.id]; });
 }
 
 bool isPlanNewer(const UnsentRecord& record, const ProjectBundleResponse& stored)
@@ -50,71 +53,20 @@ std::optional<QByteArray> creationForNow(
     if (isProjectNewer && session) return std::nullopt;
     if (isProjectNewer) body.project = *project;
     if (session && session->updatedAt > record.date) body.session = *session;
-    if (isProjectNewer || isPlanNewer(record, stored)) body.planItems.clear();
+    if (isPlanNewer(record, stored)) body.planItems.clear();
     return jsonText(toJson(body));
 }
 
-// The projects as the records leave them.
-struct WaitingProjects {
-    ProjectBundleResponse bundle;
-    std::vector<QuillfernProjectMessage> messages;
-
-    void add(const UnsentRecord& record)
-    {
-        const QUuid projectID(record.key);
-        if (record.route == projectsCreate.path) {
-            const auto body = bodyOf(record, projectsCreate);
-            put(bundle.projects, body.project);
-            put(bundle.sessions, body.session);
-            setPlan(projectID, body.planItems);
-        } else if (record.route == projectsDelete.path) {
-            std::erase_if(bundle.projects, [&](const auto& each) { return each.id == projectID; });
-            removeOfProject(bundle.sessions, projectID);
-            removeOfProject(bundle.planItems, projectID);
-            removeOfProject(bundle.liveRuns, projectID);
-            removeOfProject(messages, projectID);
-        } else if (!find(bundle.projects, projectID)) {
-            return; // the server has the rest of it
-        } else if (record.route == projectsUpdate.path) {
-            put(bundle.projects, bodyOf(record, projectsUpdate).project);
-        } else if (record.route == projectSessionsCreate.path) {
-            put(bundle.sessions, bodyOf(record, projectSessionsCreate).session);
-        } else if (record.route == projectPlanUpdate.path) {
-            setPlan(projectID, bodyOf(record, projectPlanUpdate).planItems);
-        } else if (record.route == projectLiveRunsStart.path
-            || record.route == projectLiveRunsEnd.path) {
-            put(bundle.liveRuns, bodyOf(record, projectLiveRunsStart).liveRun);
-        } else if (record.route == projectMessagesAppend.path) {
-            for (const auto& message : bodyOf(record, projectMessagesAppend).messages)
-                put(messages, message);
+// Calls `use` with each record of a project.
+void forProjectRecords(const std::vector<UnsentRecord>& records, const auto& use)
+{
+    for (const UnsentRecord& record : records) {
+        try {
+            if (record.kind == StorageKind::Projects) use(record);
+        } catch (const JsonError& error) {
+            qWarning("⚠️ Could not show a record that waits: %s", error.what());
         }
     }
-
-private:
-    void setPlan(QUuid projectID, const std::vector<QuillfernProjectPlanItem>& items)
-    {
-        removeOfProject(bundle.planItems, projectID);
-        bundle.planItems.insert(bundle.planItems.end(), items.begin(), items.end());
-    }
-};
-
-void show(WaitingProjects waiting, QuillfernProjectStore& store)
-{
-    auto& [projects, sessions, planItems, liveRuns] = waiting.bundle;
-    if (projects.empty()) return;
-    // Of a project that is known, the plan may be newer.
-    std::erase_if(planItems, [&](const auto& item) { return store.project(item.projectID); });
-    ProjectBundleResponse all{
-        store.projects(), store.sessions(), store.planItems(), store.liveRuns()};
-    addUnknown(all.projects, projects);
-    addUnknown(all.sessions, sessions);
-    addUnknown(all.planItems, planItems);
-    addUnknown(all.liveRuns, liveRuns);
-    store.applyServerProjects(std::move(all.projects), std::move(all.sessions),
-        std::move(all.planItems), std::move(all.liveRuns));
-    std::erase_if(
-        waiting.messages, [&](const auto& message) { return find(store.messages(), message.id); });
-    if (!waiting.messages.empty()) store.addMessages(std::move(waiting.messages));
 }
 
 struct WaitingQuestions {
@@ -158,13 +110,16 @@ void show(const UnsentRecord& record, ChallengeMilestoneManager& challenges)
 std::optional<QByteArray> bodyForNow(
     const UnsentRecord& record, const ProjectBundleResponse& stored)
 {
-    if (record.route == projectsDelete.path) return record.body;
     const auto* project = find(stored.projects, QUuid(record.key));
-    if (!project && record.isOfStoredProject) return std::nullopt;
+    if (!project && record.isOfStoredProject && record.route != projectsDelete.path)
+        return std::nullopt;
 
     bool isNewerStored = false;
     if (record.route == projectsCreate.path) {
         return creationForNow(record, stored);
+    } else if (record.route == projectsDelete.path) {
+        isNewerStored =
+            project && (project->updatedAt > record.date || isPlanNewer(record, stored));
     } else if (record.route == projectsUpdate.path) {
         isNewerStored = project && project->updatedAt > record.date;
     } else if (record.route == projectSessionsCreate.path) {
@@ -177,6 +132,62 @@ std::optional<QByteArray> bodyForNow(
         isNewerStored = find(stored.liveRuns, bodyOf(record, projectLiveRunsStart).liveRun.id);
     }
     return isNewerStored ? std::nullopt : std::optional(record.body);
+}
+
+void applyRecord(ProjectBundleResponse& projects, const UnsentRecord& record)
+{
+    const QUuid id(record.key);
+    const auto setPlan = [&](const std::vector<QuillfernProjectPlanItem>& items) {
+        removeOfProject(projects.planItems, id);
+        projects.planItems.insert(projects.planItems.end(), items.begin(), items.end());
+    };
+    if (record.route == projectsCreate.path) {
+        const auto body = bodyOf(record, projectsCreate);
+        if (!std::ranges::count(projects.planItems, id, &QuillfernProjectPlanItem::projectID))
+            setPlan(body.planItems);
+        put(projects.projects, body.project);
+        put(projects.sessions, body.session);
+    } else if (record.route == projectsDelete.path) {
+        std::erase_if(projects.projects, [&](const auto& each) { return each.id == id; });
+        removeOfProject(projects.sessions, id);
+        removeOfProject(projects.planItems, id);
+        removeOfProject(projects.liveRuns, id);
+    } else if (!find(projects.projects, id)) {
+        return; // a part of it alone can't be shown
+    } else if (record.route == projectsUpdate.path) {
+        put(projects.projects, bodyOf(record, projectsUpdate).project);
+    } else if (record.route == projectSessionsCreate.path) {
+        put(projects.sessions, bodyOf(record, projectSessionsCreate).session);
+    } else if (record.route == projectPlanUpdate.path) {
+        setPlan(bodyOf(record, projectPlanUpdate).planItems);
+    } else if (record.route == projectLiveRunsStart.path
+        || record.route == projectLiveRunsEnd.path) {
+        put(projects.liveRuns, bodyOf(record, projectLiveRunsStart).liveRun);
+    }
+}
+
+ProjectBundleResponse withWaiting(
+    ProjectBundleResponse stored, const std::vector<UnsentRecord>& records)
+{
+    forProjectRecords(records, [&](UnsentRecord record) {
+        const auto body = bodyForNow(record, stored);
+        if (!body) return;
+        record.body = *body;
+        applyRecord(stored, record);
+    });
+    return stored;
+}
+
+bool hasNews(const ProjectBundleResponse& projects, const QuillfernProjectStore& known,
+    const std::set<QUuid>& storedIDs)
+{
+    const auto isDeleted = [&](const QuillfernProject& project) {
+        return storedIDs.contains(project.id) && !find(projects.projects, project.id);
+    };
+    return hasNewer(projects.projects, known.projects())
+        || hasNewer(projects.sessions, known.sessions())
+        || hasNewer(projects.planItems, known.planItems())
+        || std::ranges::any_of(known.projects(), isDeleted);
 }
 
 QuillfernWorkingContextSnapshot withChanges(QuillfernWorkingContextSnapshot stored,
@@ -206,14 +217,33 @@ QuillfernUserProfileSnapshot withFacts(
         added.facts, std::nullopt, std::max(stored.updatedAt, added.updatedAt));
 }
 
+void showWaitingProjects(const std::vector<UnsentRecord>& records, QuillfernProjectStore& store)
+{
+    const ProjectBundleResponse known{
+        store.projects(), store.sessions(), store.planItems(), store.liveRuns()};
+    auto all = known;
+    std::vector<QuillfernProjectMessage> messages;
+    forProjectRecords(records, [&](const UnsentRecord& record) {
+        // The memory is ahead of what it has told, and may be of an earlier sign-in.
+        if (record.route != projectsDelete.path && find(known.projects, QUuid(record.key))) return;
+        applyRecord(all, record);
+        if (record.route == projectMessagesAppend.path)
+            for (const auto& message : bodyOf(record, projectMessagesAppend).messages)
+                put(messages, message);
+    });
+    if (all == known) return;
+    std::erase_if(messages, [&](const auto& each) { return !find(all.sessions, each.sessionID); });
+    store.applyServerProjects(std::move(all.projects), std::move(all.sessions),
+        std::move(all.planItems), std::move(all.liveRuns));
+    if (!messages.empty()) store.addMessages(std::move(messages));
+}
+
 void showWaiting(const std::vector<UnsentRecord>& records, CompanionMemory& memory,
     const StorageCallbacks& callbacks)
 {
-    WaitingProjects projects;
     WaitingQuestions questions;
     for (const UnsentRecord& record : records) {
         try {
-            projects.add(record);
             if (record.kind == StorageKind::SessionHistory)
                 show(record, memory.sessionHistory);
             else if (record.kind == StorageKind::Challenges)
@@ -229,13 +259,10 @@ void showWaiting(const std::vector<UnsentRecord>& records, CompanionMemory& memo
             else if (record.route == userProfileSync.path)
                 memory.userProfile.replaceSnapshot(withFacts(
                     bodyOf(record, userProfileSync).profile, memory.userProfile.snapshot()));
-            else if (record.route == projectsDelete.path)
-                memory.projects.removeProject(QUuid(record.key));
         } catch (const std::exception& error) {
             qWarning("⚠️ Could not show a record that waits: %s", error.what());
         }
     }
-    show(std::move(projects), memory.projects);
     if (!questions.asked.empty()) memory.screenQuestions.merge(questions.asked);
     for (const QUuid& id : questions.removedIDs) memory.screenQuestions.remove(id);
 }

@@ -3,12 +3,16 @@
 #include "LateRecords.h"
 #include "LegacyChallenges.h"
 #include "RecordRules.h"
+#include "memory/GeminiLiveWorkflowMemoryStore.h"
 
 using namespace StorageRoutes;
 
 const std::map<QString, RecordDelivery::Send> RecordDelivery::sends = {
     {sessionHistorySync.path, &RecordDelivery::sendSessionHistory},
     {screenQuestionHistorySync.path, &RecordDelivery::sendScreenQuestion},
+    {sessionHistoryClear.path, &RecordDelivery::clearSessionHistory},
+    {screenQuestionHistoryClear.path, &RecordDelivery::clearScreenQuestions},
+    {workflowMemoryClear.path, &RecordDelivery::clearWorkflowMemory},
     {workflowMemorySync.path, &RecordDelivery::sendWorkflowMemory},
     {workingContextSync.path, &RecordDelivery::sendWorkingContext},
     {userProfileSync.path, &RecordDelivery::sendUserProfile},
@@ -17,11 +21,39 @@ const std::map<QString, RecordDelivery::Send> RecordDelivery::sends = {
 
 namespace {
 
-void awaitNumbers(UnloadedSessions& sessions, const UnsentRecord& record)
+// For messages that come late: how many are before them may have changed.
+void awaitNumbers(UnloadedSessions& sessions, const std::vector<UnsentRecord>& records)
 {
-    const auto body = bodyOf(record, projectMessagesAppend);
-    sessions.add({{.id = body.sessionID}});
-    sessions.addMessages(body.sessionID, body.messages);
+    for (const UnsentRecord& record : records)
+        if (record.route == projectMessagesAppend.path)
+            sessions.add({{.id = bodyOf(record, projectMessagesAppend).sessionID}});
+}
+
+Task<> post(AccountStorage& account, UnsentRecord record, std::stop_token stop)
+{
+    co_await account.postText(*recordRoute(record.route), record.body, stop);
+}
+
+// What was added after the record was made stays.
+template <typename Entry>
+Task<> clearList(AccountStorage& account, UnsentRecord record,
+    StorageRoute<EmptyRequest, EntriesResponse<Entry>> list, QDateTime Entry::* date,
+    StorageRoute<DeleteRequest> deletion, std::stop_token stop)
+{
+    const auto olderIDs = [date, clearedAt = record.date](const auto& reply) {
+        std::vector<QUuid> ids;
+        for (const Entry& entry : reply.entries)
+            if (entry.*date <= clearedAt) ids.push_back(entry.id);
+        return ids.size() < reply.entries.size() ? std::optional(ids) : std::nullopt;
+    };
+    std::optional<std::vector<QUuid>> ids; // none for all
+    try {
+        if (record.isLate) ids = *co_await account.postAndRead(list, {}, olderIDs, stop);
+    } catch (const std::exception& error) {
+        if (maySucceedLater(error)) throw; // else nobody can read it anyway
+    }
+    if (!ids) co_return co_await post(account, record, stop);
+    for (const QUuid& id : *ids) co_await account.post(deletion, {id}, stop);
 }
 
 bool isReadable(const UnsentRecord& record)
@@ -62,17 +94,31 @@ Task<> RecordDelivery::restore(
     });
     for (UnsentRecord& record : records) {
         record.kind = recordRoute(record.route)->kind;
-        // How many messages are before them may have changed.
-        if (record.route == projectMessagesAppend.path)
-            awaitNumbers(account.unloadedSessions, record);
+        if (record.kind != StorageKind::Projects) continue;
+        noteDate(QUuid(record.key), record.date);
+        if (record.isOfStoredProject) account.storedProjectIDs.insert(QUuid(record.key));
     }
+    awaitNumbers(account.unloadedSessions, records);
     account.queue.start(std::move(records));
+    if (account.isCurrent()) showWaitingProjects(account.queue.records(), m_memory.projects);
     showWaiting(account);
 }
 
 void RecordDelivery::showWaiting(const AccountStorage& account)
 {
     if (account.isCurrent()) ::showWaiting(account.queue.records(), m_memory, m_callbacks);
+}
+
+void RecordDelivery::showProjects(AccountStorage& account, ProjectBundleResponse stored)
+{
+    account.unloadedSessions.add(stored.sessions);
+    for (const auto& project : stored.projects) account.storedProjectIDs.insert(project.id);
+    auto all = withWaiting(std::move(stored), account.queue.records());
+    for (const auto& project : all.projects) noteDate(project.id, project.updatedAt);
+    for (const auto& session : all.sessions) noteDate(session.projectID, session.updatedAt);
+    for (const auto& item : all.planItems) noteDate(item.projectID, item.updatedAt);
+    m_memory.projects.applyServerProjects(std::move(all.projects), std::move(all.sessions),
+        std::move(all.planItems), std::move(all.liveRuns));
 }
 
 void RecordDelivery::add(
@@ -85,21 +131,34 @@ void RecordDelivery::add(
         .date = m_services.clock.now(),
         .isOfStoredProject = account.storedProjectIDs.contains(QUuid(about)),
         .kind = recordRoute(route)->kind};
-    m_addedIDs.push_back(record.id);
-    if (m_isDrafting) {
-        account.draftIDs.push_back(record.id);
-        m_unsent.add(record);
-    } else {
-        account.queue.add(std::move(record));
+    if (record.kind == StorageKind::Projects) record.date = noteDate(QUuid(about), record.date);
+    if (!m_formerDraftIDs) {
+        m_addedIDs.push_back(record.id);
+        return account.queue.add(std::move(record));
     }
+    QString subject = record.route + about;
+    while (account.draftIDs.contains(subject)) subject += " again";
+    if (const auto former = m_formerDraftIDs->extract(subject))
+        record.id = former.mapped();
+    else
+        m_addedIDs.push_back(record.id);
+    record.isDraft = true;
+    account.draftIDs[subject] = record.id;
+    m_unsent.add(record);
+}
+
+QDateTime RecordDelivery::noteDate(QUuid projectID, const QDateTime& date)
+{
+    QDateTime& latest = m_projectDates.try_emplace(projectID, date).first->second;
+    return latest = std::max(latest, date);
 }
 
 void RecordDelivery::replaceDraft(AccountStorage& account, const std::function<void()>& describe)
 {
-    for (const QUuid& id : std::exchange(account.draftIDs, {})) m_unsent.remove(id);
-    m_isDrafting = true;
+    m_formerDraftIDs = std::exchange(account.draftIDs, {});
     describe();
-    m_isDrafting = false;
+    for (const auto& [subject, id] : *m_formerDraftIDs) m_unsent.remove(id);
+    m_formerDraftIDs = std::nullopt;
 }
 
 void RecordDelivery::clearUserData(AccountStorage& account)
@@ -116,48 +175,70 @@ Task<> RecordDelivery::send(AccountStorage& account, UnsentRecord record, std::s
         co_return co_await sendToProject(account, record, stop);
     if (const auto own = sends.find(record.route); own != sends.end())
         co_return co_await (this->*own->second)(account, record, stop);
-    co_await account.postText(record.route, record.body, stop);
+    co_await post(account, record, stop);
     if (record.kind == StorageKind::UserData) {
         account.storedWorkingContext.emplace();
-        account.storedUserProfile.emplace();
+        account.projectsForLateRecords = std::nullopt;
     }
-    if (record.kind == StorageKind::UserData || record.kind == StorageKind::WorkflowMemory)
-        account.storedWorkflowMemory.emplace();
 }
 
 Task<> RecordDelivery::sendToProject(
     AccountStorage& account, UnsentRecord record, std::stop_token stop)
 {
-    const QUuid projectID(record.key);
-    // What was loaded holds until something else has changed there.
-    auto stored = std::exchange(account.projectsForLateRecords, nullptr);
-    if (!record.isLate)
-        stored = nullptr;
-    else if (!stored)
-        stored = co_await loadProjects(account, stop);
-    auto body = stored ? bodyForNow(record, *stored) : std::optional(record.body);
-    if (body) {
-        record.body = std::move(*body);
-        if (record.route == projectMessagesAppend.path)
-            co_await sendMessages(account, record, stop);
-        else
-            co_await account.postText(record.route, record.body, stop);
+    auto& stored = account.projectsForLateRecords;
+    if (stored && !isRecent(stored->loadedAt, m_services.clock.now())) stored = std::nullopt;
+    if (record.isLate && !stored) co_await loadProjectsForLateRecords(account, stop);
+    if (stored) {
+        const auto body = bodyForNow(record, stored->bundle);
+        if (!body) co_return;
+        record.body = *body;
     }
-    if (record.route == projectsCreate.path) account.storedProjectIDs.insert(projectID);
-    if (stored && std::ranges::count(stored->projects, projectID, &QuillfernProject::id))
-        account.projectsForLateRecords = stored;
+    auto before = std::exchange(stored, std::nullopt); // without an answer nobody knows
+    if (record.route == projectsCreate.path)
+        co_await sendCreation(account, record, stop);
+    else if (record.route == projectMessagesAppend.path)
+        co_await sendMessages(account, record, stop);
+    else
+        co_await post(account, record, stop);
+    stored = std::move(before);
+    if (stored) applyRecord(stored->bundle, record);
 }
 
-Task<std::shared_ptr<const ProjectBundleResponse>> RecordDelivery::loadProjects(
-    AccountStorage& account, std::stop_token stop)
+Task<> RecordDelivery::loadProjectsForLateRecords(AccountStorage& account, std::stop_token stop)
 {
+    ProjectBundleResponse stored;
     try {
-        co_return co_await account.postAndRead(
-            projectsList, {}, [](auto bundle) { return bundle; }, stop);
+        stored = co_await account.loadProjects(stop);
     } catch (const std::exception& error) {
         if (maySucceedLater(error)) throw;
-        co_return nullptr; // nobody can tell: better an old record than none
+        co_return; // nobody can tell: better an old record than none
     }
+    const auto& waiting = account.queue.records();
+    awaitNumbers(account.unloadedSessions, waiting);
+    // Else the next change here would be made to what is out of date, and stored over the new.
+    if (account.isCurrent() && !account.queue.holds(StorageKind::UserData)
+        && hasNews(withWaiting(stored, waiting), m_memory.projects, account.storedProjectIDs))
+        showProjects(account, stored);
+    for (const auto& project : stored.projects) account.storedProjectIDs.insert(project.id);
+    account.projectsForLateRecords = {std::move(stored), m_services.clock.now()};
+}
+
+// The server adds a creation's steps to those that it has, so that old ones would come back: a
+// project that is stored gets them only if it has none.
+Task<> RecordDelivery::sendCreation(
+    AccountStorage& account, UnsentRecord record, std::stop_token stop)
+{
+    auto body = bodyOf(record, projectsCreate);
+    const QUuid id = body.project.id;
+    bool needsWhole = true;
+    if (!body.planItems.empty()
+        && (record.isOfStoredProject || account.storedProjectIDs.contains(id))) {
+        body.planItems.clear();
+        const auto hasNoPlan = [](const auto& reply) { return reply.planItems.empty(); };
+        needsWhole = *co_await account.postAndRead(projectsCreate, body, hasNoPlan, stop);
+    }
+    if (needsWhole) co_await post(account, record, stop);
+    account.storedProjectIDs.insert(id);
 }
 
 Task<> RecordDelivery::sendMessages(
@@ -198,14 +279,36 @@ Task<> RecordDelivery::sendScreenQuestion(
         m_memory.screenQuestions.merge(reply.entries);
 }
 
+Task<> RecordDelivery::clearSessionHistory(
+    AccountStorage& account, UnsentRecord record, std::stop_token stop)
+{
+    return clearList(account, std::move(record), sessionHistoryList,
+        &GeminiLiveSessionHistoryEntry::endedAt, sessionHistoryDelete, stop);
+}
+
+Task<> RecordDelivery::clearScreenQuestions(
+    AccountStorage& account, UnsentRecord record, std::stop_token stop)
+{
+    return clearList(account, std::move(record), screenQuestionHistoryList,
+        &ScreenQuestionHistoryEntry::askedAt, screenQuestionHistoryDelete, stop);
+}
+
+// No route deletes a single one, so newer work keeps all of them.
+Task<> RecordDelivery::clearWorkflowMemory(
+    AccountStorage& account, UnsentRecord record, std::stop_token stop)
+{
+    if (record.isLate)
+        for (const auto& entry : (co_await account.load(workflowMemoryList, stop)).entries)
+            if (entry.updatedAt > record.date) co_return;
+    co_await post(account, record, stop);
+}
+
 Task<> RecordDelivery::sendWorkflowMemory(
     AccountStorage& account, UnsentRecord record, std::stop_token stop)
 {
-    auto& stored = account.storedWorkflowMemory;
-    if (!stored || record.isLate)
-        stored = (co_await account.load(workflowMemoryList, stop)).entries;
+    const auto stored = co_await account.load(workflowMemoryList, stop);
     const auto merged = GeminiLiveWorkflowMemoryStore::mergedEntries(
-        bodyOf(record, workflowMemorySync).entries, *stored);
+        bodyOf(record, workflowMemorySync).entries, stored.entries);
     const auto reply = co_await account.post(workflowMemorySync, {merged}, stop);
     if (account.isCurrent() && account.queue.isOnly(record))
         m_callbacks.onWorkflowMemoryLoaded(reply.entries);
@@ -215,7 +318,7 @@ Task<> RecordDelivery::sendWorkingContext(
     AccountStorage& account, UnsentRecord record, std::stop_token stop)
 {
     auto& stored = account.storedWorkingContext;
-    if (!stored || record.isLate) stored = co_await account.load(workingContextLoad, stop);
+    stored = co_await account.load(workingContextLoad, stop);
     auto context = bodyOf(record, workingContextSync).context;
     if (stored->context)
         context = withChanges(*stored->context, context,
@@ -228,28 +331,25 @@ Task<> RecordDelivery::sendWorkingContext(
 Task<> RecordDelivery::sendUserProfile(
     AccountStorage& account, UnsentRecord record, std::stop_token stop)
 {
-    auto& stored = account.storedUserProfile;
-    if (!stored || record.isLate) stored = co_await account.load(userProfileLoad, stop);
+    const auto stored = co_await account.load(userProfileLoad, stop);
     auto profile = bodyOf(record, userProfileSync).profile;
-    if (stored->profile) profile = withFacts(*stored->profile, profile);
+    if (stored.profile) profile = withFacts(*stored.profile, profile);
     const auto reply = co_await account.post(userProfileSync, {profile}, stop);
-    stored->profile = reply.profile.value_or(profile);
     if (account.isCurrent() && account.queue.isOnly(record))
-        m_memory.userProfile.replaceSnapshot(stored->profile);
+        m_memory.userProfile.replaceSnapshot(reply.profile.value_or(profile));
 }
 
 Task<> RecordDelivery::sendChallenge(
     AccountStorage& account, UnsentRecord record, std::stop_token stop)
 {
     const auto challenge = bodyOf(record, challengeSync).record;
-    if (record.isLate) {
-        const auto all = co_await account.loadChallengeRecords(stop);
-        const auto stored = std::ranges::find(all, challenge.id, &ChallengeRecord::id);
-        if (stored != all.end() && isOlder(challenge, *stored)) co_return;
-    }
+    std::optional<ChallengeRecord> newer;
+    if (record.isLate)
+        for (const auto& other : co_await account.loadChallengeRecords(stop))
+            if (other.id == challenge.id && isOlder(challenge, other)) newer = other;
     const auto before = m_memory.challenges.record(challenge.id);
-    const auto reply = co_await account.post(challengeSync, {challenge}, stop);
-    const ChallengeRecord stored = reply.record.value_or(challenge);
+    if (!newer) newer = (co_await account.post(challengeSync, {challenge}, stop)).record;
+    const ChallengeRecord stored = newer.value_or(challenge);
     const auto current = m_memory.challenges.record(stored.id);
     if (account.isCurrent() && account.queue.isOnly(record) && current && current == before
         && !isOlder(stored, *current))

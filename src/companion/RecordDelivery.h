@@ -33,27 +33,34 @@ public:
     // What is added by `describe` stays on the disk, until the next draft takes its place. Only
     // another run of the program sends it, when this one could not finish it.
     void replaceDraft(AccountStorage& account, const std::function<void()>& describe);
-    bool isDrafting() const { return m_isDrafting; }
+    const UnsentRecords& disk() const { return m_unsent; }
     // Drops what waits, on the disk, too.
     void clearUserData(AccountStorage& account);
     // Puts what waits into the memory, where a list from the server doesn't have it.
     void showWaiting(const AccountStorage& account);
+    // Puts the stored projects into the memory, as what waits will leave them.
+    void showProjects(AccountStorage& account, ProjectBundleResponse stored);
 
 private:
     using Send = Task<> (RecordDelivery::*)(AccountStorage&, UnsentRecord, std::stop_token);
     static const std::map<QString, Send> sends;
 
     void add(AccountStorage& account, const char* route, QByteArray body, const QString& about);
+    // The later of `date` and all that was seen of the project before.
+    QDateTime noteDate(QUuid projectID, const QDateTime& date);
     Task<> restore(
         AccountStorage& account, std::vector<Promise<bool>> formerEnds, std::stop_token stop);
 
     Task<> send(AccountStorage& account, UnsentRecord record, std::stop_token stop);
     Task<> sendToProject(AccountStorage& account, UnsentRecord record, std::stop_token stop);
-    Task<std::shared_ptr<const ProjectBundleResponse>> loadProjects(
-        AccountStorage& account, std::stop_token stop);
+    Task<> loadProjectsForLateRecords(AccountStorage& account, std::stop_token stop);
+    Task<> sendCreation(AccountStorage& account, UnsentRecord record, std::stop_token stop);
     Task<> sendMessages(AccountStorage& account, UnsentRecord record, std::stop_token stop);
     Task<> sendSessionHistory(AccountStorage& account, UnsentRecord record, std::stop_token stop);
     Task<> sendScreenQuestion(AccountStorage& account, UnsentRecord record, std::stop_token stop);
+    Task<> clearSessionHistory(AccountStorage& account, UnsentRecord record, std::stop_token stop);
+    Task<> clearScreenQuestions(AccountStorage& account, UnsentRecord record, std::stop_token stop);
+    Task<> clearWorkflowMemory(AccountStorage& account, UnsentRecord record, std::stop_token stop);
     Task<> sendWorkflowMemory(AccountStorage& account, UnsentRecord record, std::stop_token stop);
     Task<> sendWorkingContext(AccountStorage& account, UnsentRecord record, std::stop_token stop);
     Task<> sendUserProfile(AccountStorage& account, UnsentRecord record, std::stop_token stop);
@@ -63,6 +70,8 @@ private:
     const StorageCallbacks& m_callbacks;
     const AccountStorage::Services m_services;
     UnsentRecords m_unsent;
+    // A change comes after all that was known when it was made, whatever the clocks say.
+    std::map<QUuid, QDateTime> m_projectDates;
     std::vector<QUuid> m_addedIDs; // since the start of the program
-    bool m_isDrafting = false;
+    std::optional<std::map<QString, QUuid>> m_formerDraftIDs; // while a draft is described
 };

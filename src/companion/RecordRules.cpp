@@ -1,38 +1,34 @@
 #include "RecordRules.h"
 
-#include "backend/StorageRoutes.h"
-
 using namespace StorageRoutes;
 
 namespace {
 
 constexpr RecordRoute routes[] = {
-    {userDataClear.path, StorageKind::UserData, "Failed to clear all user data"},
-    {projectsCreate.path, StorageKind::Projects, "Failed to sync project"},
-    {projectsUpdate.path, StorageKind::Projects, "Failed to sync project details"},
-    {projectsDelete.path, StorageKind::Projects, "Failed to delete project"},
-    {projectSessionsCreate.path, StorageKind::Projects, "Failed to sync project session"},
-    {projectMessagesAppend.path, StorageKind::Projects, "Failed to sync project messages"},
-    {projectPlanUpdate.path, StorageKind::Projects, "Failed to sync project plan"},
-    {projectLiveRunsStart.path, StorageKind::Projects, "Failed to sync project live run"},
-    {projectLiveRunsEnd.path, StorageKind::Projects, "Failed to sync project live run end"},
-    {sessionHistorySync.path, StorageKind::SessionHistory, "Failed to sync session history"},
-    {sessionHistoryDelete.path, StorageKind::SessionHistory,
+    {userDataClear, StorageKind::UserData, "Failed to clear all user data"},
+    {projectsCreate, StorageKind::Projects, "Failed to sync project"},
+    {projectsUpdate, StorageKind::Projects, "Failed to sync project details"},
+    {projectsDelete, StorageKind::Projects, "Failed to delete project"},
+    {projectSessionsCreate, StorageKind::Projects, "Failed to sync project session"},
+    {projectMessagesAppend, StorageKind::Projects, "Failed to sync project messages"},
+    {projectPlanUpdate, StorageKind::Projects, "Failed to sync project plan"},
+    {projectLiveRunsStart, StorageKind::Projects, "Failed to sync project live run"},
+    {projectLiveRunsEnd, StorageKind::Projects, "Failed to sync project live run end"},
+    {sessionHistorySync, StorageKind::SessionHistory, "Failed to sync session history"},
+    {sessionHistoryDelete, StorageKind::SessionHistory,
         "Failed to delete server session history entry"},
-    {sessionHistoryClear.path, StorageKind::SessionHistory,
-        "Failed to clear server session history"},
-    {screenQuestionHistorySync.path, StorageKind::ScreenQuestions,
+    {sessionHistoryClear, StorageKind::SessionHistory, "Failed to clear server session history"},
+    {screenQuestionHistorySync, StorageKind::ScreenQuestions,
         "Failed to sync screen question history"},
-    {screenQuestionHistoryDelete.path, StorageKind::ScreenQuestions,
+    {screenQuestionHistoryDelete, StorageKind::ScreenQuestions,
         "Failed to delete server screen question history entry"},
-    {screenQuestionHistoryClear.path, StorageKind::ScreenQuestions,
+    {screenQuestionHistoryClear, StorageKind::ScreenQuestions,
         "Failed to clear server screen question history"},
-    {workflowMemorySync.path, StorageKind::WorkflowMemory, "Failed to sync workflow memory"},
-    {workflowMemoryClear.path, StorageKind::WorkflowMemory,
-        "Failed to clear server workflow memory"},
-    {workingContextSync.path, StorageKind::WorkingContext, "Failed to sync working context"},
-    {userProfileSync.path, StorageKind::UserProfile, "Failed to sync user profile"},
-    {challengeSync.path, StorageKind::Challenges, "Failed to sync challenge"},
+    {workflowMemorySync, StorageKind::WorkflowMemory, "Failed to sync workflow memory"},
+    {workflowMemoryClear, StorageKind::WorkflowMemory, "Failed to clear server workflow memory"},
+    {workingContextSync, StorageKind::WorkingContext, "Failed to sync working context"},
+    {userProfileSync, StorageKind::UserProfile, "Failed to sync user profile"},
+    {challengeSync, StorageKind::Challenges, "Failed to sync challenge"},
 };
 
 // Each holds all that the ones before it held, unless those are of another run of the program.
@@ -57,12 +53,19 @@ bool replaces(const UnsentRecord& newer, const UnsentRecord& older)
     if (newer.kind != older.kind) return false;
     if (newer.route.endsWith("/clear")) return true;
     if (newer.key != older.key) return false;
+    // These hold the whole project, or its whole plan.
+    if (older.route == projectsUpdate.path && newer.route == projectsCreate.path) return true;
+    if (older.route == projectsUpdate.path || older.route == projectPlanUpdate.path)
+        if (newer.route == older.route) return true;
     return newer.route.endsWith("/delete")
         || (isSnapshot(newer) && newer.route == older.route && !older.isLate);
 }
 
 bool buildsOn(const UnsentRecord& record, const UnsentRecord& earlier)
 {
-    return earlier.route == projectsCreate.path && record.kind == StorageKind::Projects
-        && record.key == earlier.key && !record.isOfStoredProject && record.id != earlier.id;
+    if (earlier.route != projectsCreate.path || record.kind != StorageKind::Projects
+        || record.key != earlier.key || record.id == earlier.id)
+        return false;
+    return !record.isOfStoredProject || record.route == projectsCreate.path
+        || record.route == projectsUpdate.path || record.route == projectSessionsCreate.path;
 }

@@ -1,11 +1,11 @@
 #pragma once
 
-#include "UnsentRecords.h"
+#include "UnsentRecord.h"
+#include "backend/StorageRoutes.h"
 
 // What follows from a record's route.
 
-struct RecordRoute {
-    const char* path;
+struct RecordRoute : StoragePath {
     StorageKind kind;
     const char* failureText; // for the log
 };
@@ -16,5 +16,5 @@ const RecordRoute* recordRoute(const QString& path);
 // Whether nothing is left of `older` when `newer` is stored.
 bool replaces(const UnsentRecord& newer, const UnsentRecord& older);
 
-// Whether `record` needs what an `earlier` one makes.
+// Whether `record` needs what an `earlier` one makes, or would be undone by it.
 bool buildsOn(const UnsentRecord& record, const UnsentRecord& earlier);

@@ -33,7 +33,11 @@ QuillfernProjectMessage summaryMessage(
 
 SessionRecorder::SessionRecorder(const CompanionServices& services)
     : m_services(services)
-    , m_draftSaving(services.clock, [this] { saveDraft(); })
+    , m_draftSaving(services.clock, [this] {
+        if (m_services.session.state().fullSessionTranscript().entries()
+            != m_draft->transcriptEntries)
+            saveDraft();
+    })
 {
     m_transcriptChanges =
         services.session.state().fullSessionTranscript.observeChanges([this](const auto&) {
@@ -68,7 +72,8 @@ void SessionRecorder::handleProjectLiveRunEvent(const QString& name, const Json&
             ? fromJson<QString>(*reason)
             : QString(hasFailed ? "failed" : "ended"),
         properties);
-    m_draft = std::nullopt;
+    // After a failure the talk may still be summed up. Its entry comes before the end, if at all.
+    if (!hasFailed) m_draft = std::nullopt;
     saveDraft();
 }
 
@@ -152,7 +157,8 @@ void SessionRecorder::saveDraft()
 void SessionRecorder::draftTranscript(QDateTime now)
 {
     if (!m_draft) return;
-    auto lines = m_services.session.state().fullSessionTranscript().entries();
+    m_draft->transcriptEntries = m_services.session.state().fullSessionTranscript().entries();
+    const auto& lines = m_draft->transcriptEntries;
     // A greeting alone is no talk.
     if (!std::ranges::count(
             lines, GeminiLiveTranscriptSpeaker::User, &GeminiLiveTranscriptEntry::speaker))
@@ -160,13 +166,18 @@ void SessionRecorder::draftTranscript(QDateTime now)
     for (std::size_t at = 0; at < m_parts.size(); ++at) {
         const auto& place = m_parts[at].place;
         auto messages = transcriptOfPart(at, lines);
-        if (complete(m_parts[at], messages, now))
-            m_services.storage.syncProjectMessages(place.projectID, place.sessionID, messages);
+        if (!complete(m_parts[at], messages, m_draft->startedAt)) continue;
+        // The same each time, so that only new lines are written. They get their numbers when they
+        // are sent.
+        for (qint64 number = 0; QuillfernProjectMessage & message : messages) {
+            message.id = QUuid::createUuidV5(m_parts[at].runID, QString::number(number));
+            message.sequence = number++;
+        }
+        m_services.storage.syncProjectMessages(place.projectID, place.sessionID, messages);
     }
     auto entry = *m_draft;
     entry.endedAt = now;
     entry.durationSeconds = double(entry.startedAt.msecsTo(now)) / 1000;
-    entry.transcriptEntries = std::move(lines);
     m_services.storage.syncSessionHistory(entry);
 }
 

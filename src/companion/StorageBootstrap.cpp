@@ -55,7 +55,7 @@ Task<> StorageBootstrap::run(AccountStorage& account, std::stop_token stop)
                 isLoading.set(true);
             } catch (const std::exception& error) {
                 if (attempt == 1) logStorageFailure(step.failureText, error);
-                if (maySucceedLater(error)) failed.push_back(step);
+                if (!isUnknownRoute(error)) failed.push_back(step);
             }
         }
         missing = std::move(failed);
@@ -94,16 +94,10 @@ void StorageBootstrap::migrateChallenges(AccountStorage& account,
 
 Task<> StorageBootstrap::loadProjects(AccountStorage& account, std::stop_token stop)
 {
-    const auto ask = [&account](std::stop_token stop) -> Task<ProjectBundleResponse> {
-        co_return std::move(*co_await account.postAndRead(
-            StorageRoutes::projectsList, {}, [](auto bundle) { return bundle; }, stop));
-    };
-    auto bundle =
+    const auto ask = [&account](std::stop_token stop) { return account.loadProjects(stop); };
+    auto stored =
         co_await account.loadBehindChanges<ProjectBundleResponse>(StorageKind::Projects, ask, stop);
-    account.unloadedSessions.add(bundle.sessions);
-    for (const auto& project : bundle.projects) account.storedProjectIDs.insert(project.id);
-    m_memory.projects.applyServerProjects(std::move(bundle.projects), std::move(bundle.sessions),
-        std::move(bundle.planItems), std::move(bundle.liveRuns));
+    m_delivery.showProjects(account, std::move(stored));
     account.areProjectsLoaded = true;
     adoptPlan(account);
     m_callbacks.onProjectsLoaded();
@@ -139,7 +133,6 @@ Task<> StorageBootstrap::loadWorkflowMemory(AccountStorage& account, std::stop_t
 {
     const auto reply = co_await account.loadBehindChanges(
         StorageKind::WorkflowMemory, StorageRoutes::workflowMemoryList, stop);
-    account.storedWorkflowMemory = reply.entries;
     m_callbacks.onWorkflowMemoryLoaded(reply.entries);
 }
 
@@ -168,7 +161,6 @@ Task<> StorageBootstrap::loadUserProfile(AccountStorage& account, std::stop_toke
 {
     const auto reply = co_await account.loadBehindChanges(
         StorageKind::UserProfile, StorageRoutes::userProfileLoad, stop);
-    account.storedUserProfile = reply;
     if (reply.profile)
         m_memory.userProfile.replaceSnapshot(
             withFacts(*reply.profile, m_memory.userProfile.snapshot()));

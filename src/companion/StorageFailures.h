@@ -19,12 +19,15 @@ class AccessTokenFailure : public std::runtime_error {
 // Whether the same request may succeed later: it got no answer, or none that says anything of it.
 bool isWorthRepeating(const std::exception& error);
 
-// The service itself is in trouble, which says nothing against the request. It may be for this
-// request alone.
+// The service or its gateway is in trouble, which says nothing against the request. It may be for
+// this request alone.
 bool isTroubleOfService(const std::exception& error);
 
 // Either of them
 bool maySucceedLater(const std::exception& error);
+
+bool isUnknownRoute(const std::exception& error);
+
 // How long to wait before the next attempt, after so many.
 std::chrono::seconds pauseAfter(int attempts);
 

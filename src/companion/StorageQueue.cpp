@@ -99,7 +99,8 @@ void StorageQueue::sendNext()
 Task<> StorageQueue::run(StorageKind kind, std::stop_token stop)
 {
     while (const UnsentRecord* next = this->next(kind)) {
-        const UnsentRecord record = *next;
+        UnsentRecord record = *next;
+        if (!isRecent(record.date, m_clock.now())) record.isLate = true;
         const bool isLastAttempt = m_isFinishing;
         try {
             co_await m_send(record, stop);

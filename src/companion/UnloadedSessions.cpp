@@ -4,33 +4,31 @@
 
 void UnloadedSessions::add(const std::vector<QuillfernProjectSession>& sessions)
 {
-    for (const auto& session : sessions) m_addedMessages.try_emplace(session.id);
+    for (const auto& session : sessions) m_sessionIDs.insert(session.id);
 }
 
-void UnloadedSessions::addMessages(QUuid sessionID, const Messages& messages)
-{
-    const auto added = m_addedMessages.find(sessionID);
-    if (added != m_addedMessages.end())
-        added->second.insert(added->second.end(), messages.begin(), messages.end());
-}
-
-UnloadedSessions::Messages UnloadedSessions::take(QUuid sessionID, Messages stored)
+UnloadedSessions::Messages UnloadedSessions::take(
+    QUuid sessionID, Messages stored, Messages waiting)
 {
     std::map<QUuid, qint64> storedNumbers;
+    std::set<qint64> taken;
     qint64 next = 0;
     for (const auto& message : stored) {
         storedNumbers[message.id] = message.sequence;
+        taken.insert(message.sequence);
         next = std::max(next, numberAfter(message.sequence));
     }
-    const auto added = m_addedMessages.extract(sessionID);
-    if (added.empty()) return stored;
-    for (auto& message : added.mapped()) {
+    m_sessionIDs.erase(sessionID);
+    renumber(waiting);
+    for (auto& message : waiting) {
         if (const auto stored = storedNumbers.find(message.id); stored != storedNumbers.end()) {
             m_numbers[message.id] = stored->second; // an earlier attempt got no answer
             continue;
         }
-        message.sequence = m_numbers[message.id] = next;
-        next = numberAfter(next);
+        // One that was refused, while later ones were stored, finds its place still free.
+        if (message.sequence >= next || taken.contains(message.sequence))
+            message.sequence = std::exchange(next, numberAfter(next));
+        taken.insert(m_numbers[message.id] = message.sequence);
         stored.push_back(std::move(message));
     }
     return stored;

@@ -2,24 +2,23 @@
 
 #include "projects/QuillfernProject.h"
 
-// The project sessions that the server named and whose messages nobody has loaded. A message that
-// is added to one meanwhile doesn't know how many are before it: it gets its number when they come.
+// The project sessions whose stored messages are not known: nobody has loaded them, or another
+// computer may have added some. A message that is added to one doesn't know how many are before it:
+// it gets its number when they come.
 class UnloadedSessions {
 public:
     using Messages = std::vector<QuillfernProjectMessage>;
 
     void add(const std::vector<QuillfernProjectSession>& sessions);
-    bool contains(QUuid sessionID) const { return m_addedMessages.contains(sessionID); }
-    void clear() { m_addedMessages.clear(); }
+    bool contains(QUuid sessionID) const { return m_sessionIDs.contains(sessionID); }
+    void clear() { m_sessionIDs.clear(); }
 
-    // Does nothing for a session that is loaded.
-    void addMessages(QUuid sessionID, const Messages& messages);
-    // The session is loaded. Returns all its messages, the added ones behind the stored ones.
-    Messages take(QUuid sessionID, Messages stored);
+    // The session is loaded. Returns all its messages, the waiting ones behind the stored ones.
+    Messages take(QUuid sessionID, Messages stored, Messages waiting);
     // Gives messages the numbers that they got since they were added.
     void renumber(Messages& messages) const;
 
 private:
-    std::map<QUuid, Messages> m_addedMessages; // by session
+    std::set<QUuid> m_sessionIDs;
     std::map<QUuid, qint64> m_numbers; // by message
 };

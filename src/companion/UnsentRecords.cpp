@@ -4,6 +4,8 @@
 #include "base/WorkerTask.h"
 #include "challenges/ChallengeRecordStore.h"
 
+#include <QScopeGuard>
+
 QString UnsentRecords::defaultFilePath()
 {
     return ChallengeRecordStore::defaultBaseDirectory() + "/unsent.sqlite";
@@ -28,14 +30,22 @@ UnsentRecords::~UnsentRecords()
     });
 }
 
-void UnsentRecords::add(const UnsentRecord& record) { change({.added = record}); }
+void UnsentRecords::add(const UnsentRecord& record)
+{
+    dropUnwritten(record.id);
+    change({.added = record});
+}
 
 void UnsentRecords::remove(QUuid id)
 {
-    const auto isOfRecord = [id](const Change& change) {
-        return change.added && change.added->id == id;
-    };
-    if (std::erase_if(m_changes, isOfRecord) == 0) change({.removedID = id});
+    dropUnwritten(id);
+    change({.removedID = id});
+}
+
+void UnsentRecords::dropUnwritten(QUuid id)
+{
+    std::erase_if(
+        m_changes, [id](const Change& change) { return change.added && change.added->id == id; });
 }
 
 void UnsentRecords::removeAll(const QString& account)
@@ -48,6 +58,8 @@ void UnsentRecords::removeAll(const QString& account)
 Task<std::vector<UnsentRecord>> UnsentRecords::load(QString account, std::stop_token stop)
 {
     if (!m_file) co_return {};
+    ++m_loads;
+    const auto end = qScopeGuard([this] { --m_loads; });
     const auto read = [file = m_file.get(), account] {
         try {
             return file->load(account);
@@ -65,7 +77,8 @@ Task<std::vector<UnsentRecord>> UnsentRecords::load(QString account, std::stop_t
     // What the disk has not taken
     for (const Change& change : m_changes) {
         std::erase_if(records, [&](const UnsentRecord& record) {
-            return record.id == change.removedID || account == change.clearedAccount;
+            return record.id == (change.added ? change.added->id : change.removedID)
+                || account == change.clearedAccount;
         });
         if (!change.added || change.added->account != account) continue;
         records.push_back(*change.added);
@@ -101,6 +114,8 @@ void UnsentRecords::write()
                     qWarning("⚠️ Could not keep what is not stored yet: %s", qPrintable(problem));
                     if (onFailure) onFailure();
                 }
+            } else if (std::ranges::any_of(changes, [](auto& each) { return bool(each.added); })) {
+                m_hasFailed = false;
             }
             m_isWriting = isWritten && !m_changes.empty();
             if (m_isWriting) write();

@@ -29,12 +29,12 @@ TEST_F(StorageTest, SendsWholeRecordsAndReadsWholeReplies)
         .project = {.id = id, .title = "Blog", .createdAt = morning, .updatedAt = morning},
         .session = {
             .id = id, .lastActivityAt = morning, .createdAt = morning, .updatedAt = morning}};
-    answer("", 204);
+    answer(R"({"project":{},"session":{},"plan_items":[],"messages":[]})");
     EXPECT_EQ(failureOf([&](std::stop_token stop) {
         return storage.post(StorageRoutes::projectsCreate, request, "token", stop);
     }),
         "done")
-        << "nobody reads this reply";
+        << "only the plan is read of this reply";
     const Json sent = asked.json();
     EXPECT_EQ(sent["project"]["id"], "0A0B0C0D-0000-0000-0000-000000000001");
     EXPECT_EQ(sent["project"]["created_at"], "2026-01-02T03:04:05Z");

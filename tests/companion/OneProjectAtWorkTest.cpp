@@ -438,6 +438,7 @@ TEST_F(OneProjectAtWorkTest, AnOlderPlanWithoutAProjectGetsOne)
             .version = 3,
             .updatedAt = stage->clock.now()}};
     runTask([&](std::stop_token stop) -> Task<> {
+        co_await companion().storage().finish(stop); // or its own context might arrive later
         const auto token = *co_await stage->account->validAccessToken(stop);
         const GeminiLiveServerStorageClient client(stage->backend);
         co_await client.post(StorageRoutes::workingContextSync, {context}, token, stop);

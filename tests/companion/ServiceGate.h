@@ -35,6 +35,8 @@ public:
         LosesReplies
     };
     Network network = Network::Up;
+    std::optional<ServiceReply> gatewayReply; // to all, in the service's place
+    void addRule(ServiceRule rule) { m_server.addRule(std::move(rule)); }
 
     // Replies of this route wait for release(). "" stands for every route.
     std::optional<QString> heldRoute;
@@ -59,6 +61,7 @@ private:
         const QByteArray authorization = request.header("Authorization");
         requests.push_back(
             {route, QString::fromUtf8(authorization.mid(7)), QString::fromUtf8(request.body)});
+        if (gatewayReply) co_return *gatewayReply;
         if (const auto refused = refusedRoutes.find(route); refused != refusedRoutes.end())
             co_return ServiceReply{.status = refused->second};
         if (const auto answered = answeredRoutes.find(route); answered != answeredRoutes.end()) {
@@ -68,7 +71,8 @@ private:
         }
         // What has arrived is done, whether its asker stays or not.
         const HttpReply reply = co_await m_http.send(
-            {.url = QUrl(m_serviceAddress.toString() + request.path),
+            {.url = QUrl(
+                 m_serviceAddress.toString() + request.path + "?" + request.query.toString()),
                 .headers = {{"Authorization", authorization}, {"Content-Type", "application/json"}},
                 .body = request.body},
             m_stop.get_token());

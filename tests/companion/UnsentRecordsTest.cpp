@@ -1,4 +1,5 @@
 #include "StorageFixture.h"
+#include "companion/UnsentRecordsFile.h"
 
 #include <QSqlDatabase>
 #include <QSqlQuery>
@@ -413,4 +414,82 @@ TEST_F(UnsentRecordsTest, AFileThatCannotBeReadIsPutAside)
         computer->finish();
         EXPECT_EQ(countOf(stored(), "questions"), put);
     }
+
+    // What was put aside may hold the user's words.
+    const auto computer = start();
+    computer->storage.clearAllUserData();
+    EXPECT_TRUE(
+        waitUntil([&] { return QDir(folder.path()).entryList({"*.unreadable-*"}).empty(); }));
+}
+
+// SQLite finds nothing wrong with such a file.
+TEST_F(UnsentRecordsTest, AFlippedByteInANameIsDamage)
+{
+    const UnsentRecord record{
+        .account = "ada", .route = "r", .body = "{}", .key = "", .isDraft = true};
+    for (const char* name : {"place INTEGER", "account TEXT", "is_of_stored", "bytes BLOB"}) {
+        for (const bool isReadFirst : {true, false}) {
+            UnsentRecordsFile(path).write({{.added = record}});
+            QFile file(path);
+            ASSERT_TRUE(file.open(QIODevice::ReadWrite));
+            ASSERT_TRUE(file.seek(file.readAll().indexOf(name)));
+            file.write("x");
+            file.close();
+
+            UnsentRecordsFile damaged(path);
+            if (isReadFirst) damaged.load("ada");
+            damaged.write({{.added = record}});
+            damaged.load("ada");
+            damaged.write({{.added = record}});
+            damaged.close();
+            EXPECT_EQ(UnsentRecordsFile(path).load("ada").size(), 1) << name;
+        }
+    }
+}
+
+// A program that is killed before its journal is complete leaves one that SQLite ignores.
+TEST_F(UnsentRecordsTest, TheNextStartEmptiesTheJournal)
+{
+    UnsentRecordsFile(path).load("ada");
+    QFile journal(path + "-journal");
+    ASSERT_TRUE(journal.open(QIODevice::WriteOnly));
+    journal.write(QByteArray(8000, 0) + "a secret");
+    journal.close();
+    UnsentRecordsFile file(path);
+    file.load("ada");
+    EXPECT_FALSE(remains().contains("a secret"));
+}
+
+TEST_F(UnsentRecordsTest, ADraftIsReadAsItWasLastWritten)
+{
+    UnsentRecord draft{.account = "ada", .route = "r", .key = "", .isDraft = true};
+    UnsentRecordsFile file(path);
+    for (const char* body : {R"([{"a":1},{"c":3}])",
+             R"([{"a":1},{"b":"},{"},{"c":3},{"d":"secret"}])", R"([{"a":1},{"c":3}])", "{}"}) {
+        draft.body = body;
+        file.write({{.added = draft}});
+        EXPECT_EQ(file.load("ada").at(0).body, body);
+    }
+    for (const UnsentRecordsChange& end :
+        {UnsentRecordsChange{.removedID = draft.id}, {.clearedAccount = "ada"}}) {
+        draft.body = R"([{"a":1},{"d":"secret"}])";
+        file.write({{.added = draft}});
+        file.write({end});
+        EXPECT_FALSE(remains().contains("secret"));
+    }
+}
+
+TEST_F(UnsentRecordsTest, TheFileOfTheFormerVersionIsTakenOver)
+{
+    UnsentRecordsFile(path).write(
+        {{.added = {{.account = "ada", .route = "r", .body = "{}", .key = ""}}}});
+    {
+        QSqlDatabase database = QSqlDatabase::addDatabase("QSQLITE", "former");
+        database.setDatabaseName(path);
+        ASSERT_TRUE(database.open());
+        QSqlQuery("DROP TABLE pieces", database);
+        QSqlQuery("PRAGMA user_version = 1", database);
+    }
+    QSqlDatabase::removeDatabase("former");
+    EXPECT_EQ(UnsentRecordsFile(path).load("ada").size(), 1);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "companion/CompanionStorage.h"
+#include "memory/GeminiLiveWorkflowMemoryStore.h"
 #include "support/RunTask.h"
 
 #include <QTemporaryDir>
