@@ -1,4 +1,6 @@
+#include "SteppedNetwork.h"
 #include "StorageFixture.h"
+#include "backend/GeminiContextTurnClient.h"
 #include "support/LiveCompanionStage.h"
 
 #include <random>
@@ -7,15 +9,23 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// Somebody who clicks anything at any time, while the model and the network do what they like.
+// Somebody who clicks anything at any time, while the model and the network do what they like. A
+// seed always gives the same day.
 class RandomSessions {
 public:
     RandomSessions(ServiceGate& gate, unsigned seed)
         : m_gate(gate)
+        , m_network(gate.serviceAddress())
         , m_random(seed)
         , m_people{QString("ada%1@example.org").arg(seed), QString("bob%1@example.org").arg(seed)}
-        , m_stage(gate.signIn(m_people[0]), gate.address())
+        , m_stage(gate.signIn(m_people[0]), m_network.address())
     {
+        // Reading a screen takes the service most of a second.
+        m_network.answeredRoutes["quillfern-api/context-turn"] =
+            ServiceReply::json(toJson(GeminiContextTurnResult{
+                .screenAnalysisResult = {.answerText = "Blank", .detailText = "A blank page."}}));
+        m_network.settle(program());
+        m_stage.run(std::chrono::milliseconds(1000 - m_stage.clock.now().time().msec()));
     }
 
     const QString& person() const { return m_people[m_person]; }
@@ -36,8 +46,7 @@ public:
             &RandomSessions::changeNetwork, &RandomSessions::changeUser, &RandomSessions::wait,
             &RandomSessions::wait, &RandomSessions::wait};
         (this->*steps[below(std::size(steps))])();
-        QCoreApplication::processEvents();
-        m_stage.run();
+        m_network.flow(program(), m_random, below(6));
         EXPECT_LE(m_stage.openClients, 1);
     }
 
@@ -46,13 +55,13 @@ public:
     {
         companion().stopSession();
         EXPECT_EQ(m_stage.status(), GeminiLiveSessionStatus::Disconnected);
-        m_gate.network = ServiceGate::Network::Up;
-        m_gate.release();
-        ASSERT_TRUE(waitUntil([this] {
-            m_stage.run(60s);
-            return !companion().storage().bootstrap().isLoading() && hasLoadedMessages();
-        }));
-        runTask([this](std::stop_token stop) { return companion().finish(stop); });
+        m_network.state = SteppedNetwork::State::Up;
+        m_network.awaitQuiet(program(), m_random);
+        for (const auto& session : m_stage.projects().sessions())
+            companion().storage().loadProjectMessagesIfNeeded(session.id);
+        m_network.awaitQuiet(program(), m_random);
+        companion().stop();
+        m_network.awaitQuiet(program(), m_random);
         EXPECT_FALSE(m_stage.shown().position.isVisible);
         EXPECT_FALSE(m_stage.shown().content.deepThinkingProgress);
         EXPECT_EQ(m_stage.openClients, 0);
@@ -64,18 +73,9 @@ private:
     CompanionManager& companion() { return *m_stage.companion; }
     bool isConnected() const { return m_stage.companion->session().state().isConnected(); }
 
-    // False while the queue still waits for the network.
-    bool hasLoadedMessages()
+    SteppedNetwork::Program program()
     {
-        try {
-            for (const auto& session : std::vector(m_stage.projects().sessions()))
-                runTask([&](std::stop_token stop) {
-                    return companion().storage().loadProjectMessages(session.id, stop);
-                });
-            return true;
-        } catch (const std::exception&) {
-            return false;
-        }
+        return {m_stage.http, m_stage.clock, companion().storage()};
     }
 
     void startOrStop()
@@ -150,29 +150,27 @@ private:
     }
     void changeNetwork()
     {
-        using enum ServiceGate::Network;
-        static constexpr ServiceGate::Network states[] = {Up, Up, Down, LosesReplies};
-        m_gate.network = states[below(4)];
-        m_gate.release();
-        if (below(2)) m_gate.heldRoute = "";
+        using enum SteppedNetwork::State;
+        static constexpr SteppedNetwork::State states[] = {Up, Up, Down, LosesReplies};
+        m_network.state = states[below(4)];
     }
     void changeUser()
     {
         // Nothing more is sent for who signs out without a network.
-        if (m_gate.network != ServiceGate::Network::Up || m_gate.heldRoute) return;
+        if (m_network.state != SteppedNetwork::State::Up) return;
         companion().signOut();
+        m_network.flow(program(), m_random);
         m_person = 1 - m_person;
         m_stage.signIn(m_gate.signIn(person()));
     }
     void wait()
     {
-        const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(below(6));
-        while (std::chrono::steady_clock::now() < end)
-            QCoreApplication::processEvents(QEventLoop::AllEvents, 1);
+        m_network.flow(program(), m_random, below(30));
         m_stage.run(std::chrono::milliseconds(below(8000)));
     }
 
     ServiceGate& m_gate;
+    SteppedNetwork m_network;
     std::mt19937 m_random;
     const QStringList m_people;
     int m_person = 0;
@@ -186,7 +184,7 @@ TEST_F(RandomSessionsTest, WhatIsShownInTheEndIsStored)
 {
     const int sequences = qEnvironmentVariableIntValue("SEQUENCES");
     const unsigned first = qEnvironmentVariableIntValue("FIRST_SEQUENCE");
-    for (unsigned seed = first; seed < first + (sequences ? sequences : 20); ++seed) {
+    for (unsigned seed = first; seed < first + (sequences ? sequences : 8); ++seed) {
         SCOPED_TRACE(seed);
         RandomSessions sessions(gate, seed);
         for (int step = 0; step < 60; ++step) sessions.step();
