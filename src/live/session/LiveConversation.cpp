@@ -231,6 +231,7 @@ void LiveConversation::expectAnswerToSpeech()
 
 void LiveConversation::handleUtteranceStart()
 {
+    if (m_state.isMicrophoneMuted()) return m_turn.client->sendAudioStreamEnd(); // they crossed
     m_speech.setUtteranceOpen(true);
     startUserTurnListening();
 }
