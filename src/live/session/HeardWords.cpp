@@ -2,15 +2,11 @@
 
 #include <QtEndian>
 
-#include <cmath>
-
 using namespace std::chrono_literals;
 
 namespace {
 constexpr std::chrono::milliseconds transcriptionTime = 3s;
-constexpr double quietestRoom = 0.0006; // root mean square, of 1
-constexpr double speechAboveRoom = 4;
-constexpr double shortestSyllable = 0.1; // seconds
+constexpr int syllablePieces = 6; // of 10 ms
 }
 
 void HeardWords::reset()
@@ -18,6 +14,8 @@ void HeardWords::reset()
     m_place = std::nullopt;
     m_utterancePlaces.clear();
     m_spokenAt = std::nullopt;
+    m_meter = std::nullopt;
+    m_unmeasured.clear();
 }
 
 bool HeardWords::areAwaited() const
@@ -40,17 +38,14 @@ Task<> HeardWords::arrival(std::stop_token stop)
 void HeardWords::hearSound(const QByteArray& pcm16, int sampleRate)
 {
     if (m_place && m_place->isAnswered) releasePlace();
-    const qsizetype count = pcm16.size() / 2;
-    if (count == 0) return;
-    double energy = 0;
-    for (qsizetype at = 0; at < count; ++at)
-        energy += std::pow(qFromLittleEndian<qint16>(pcm16.constData() + at * 2) / 32768.0, 2);
-    const double level = std::sqrt(energy / double(count));
-    const double seconds = double(count) / sampleRate;
-    // The room's noise is the quietest of the last moments.
-    m_roomLevel = std::max(quietestRoom, std::min(level, m_roomLevel * std::exp2(seconds)));
-    m_loudSeconds = level > speechAboveRoom * m_roomLevel ? m_loudSeconds + seconds : 0;
-    if (m_loudSeconds >= shortestSyllable) m_spokenAt = m_clock.now();
+    if (!m_meter) m_meter.emplace(sampleRate);
+    for (qsizetype at = 0; at + 1 < pcm16.size(); at += 2) {
+        m_unmeasured.push_back(float(qFromLittleEndian<qint16>(pcm16.constData() + at)) / 32768);
+        if (std::ssize(m_unmeasured) < sampleRate / 100) continue;
+        m_meter->hear(m_unmeasured);
+        m_unmeasured.clear();
+        if (m_meter->voicedPieces() >= syllablePieces) m_spokenAt = m_clock.now();
+    }
 }
 
 void HeardWords::endSpeech()

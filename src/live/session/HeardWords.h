@@ -2,6 +2,7 @@
 
 #include "LiveTranscripts.h"
 #include "base/Clock.h"
+#include "base/VoiceMeter.h"
 
 // Brings what the user said to its place in the transcript. Its words may come before the answer to
 // it, in the middle of that or after its end, so the place is held from the end of the speech on.
@@ -52,7 +53,7 @@ private:
     std::optional<Place> m_place; // of the last speech
     std::map<QString, qint64> m_utterancePlaces; // until their words have come
     std::optional<QDateTime> m_spokenAt; // likewise
-    double m_roomLevel = 1;
-    double m_loudSeconds = 0;
+    std::optional<VoiceMeter> m_meter;
+    std::vector<float> m_unmeasured;
     Promise<bool> m_arrival;
 };

@@ -182,7 +182,7 @@ private:
             m_seconds += 1.0 / rate;
             const double loudness =
                 isPersonSpeaking ? 3000 * std::pow(std::sin(m_seconds * 3 * M_PI), 2) : 0;
-            sample = qint16((10 + loudness) * std::sin(m_seconds * 400 * 2 * M_PI));
+            sample = qint16((10 + loudness) * std::sin(m_seconds * 200 * 2 * M_PI));
         }
         return {reinterpret_cast<const char*>(samples.data()), qsizetype(samples.size() * 2)};
     }
