@@ -6,7 +6,6 @@
 #include <QFileInfo>
 #include <QRegularExpression>
 #include <QTemporaryFile>
-#include <QtEndian>
 
 #include <pocketsphinx.h>
 #include <sphinxbase/err.h>
@@ -21,10 +20,6 @@ constexpr auto likelyStates = "4000"; // followed at once; more only cost time, 
 constexpr int longestUtterance = 30; // seconds; what goes on longer is no request
 // On average, as a logarithm in the decoder's own base. What is less probable is noise.
 constexpr int leastProbability = -23000;
-// The models know speech of a usual loudness, and take many utterances to get used to another.
-constexpr int usualPeak = 12000;
-constexpr int highestPeak = 24000;
-constexpr int highestGain = 16;
 
 // As somebody would write it
 QString sentenceOf(QString words)
@@ -35,14 +30,6 @@ QString sentenceOf(QString words)
     return words;
 }
 
-int peakOf(const QByteArray& samples)
-{
-    int peak = 0;
-    for (qsizetype place = 0; place + 1 < samples.size(); place += 2)
-        peak = std::max(peak, std::abs(qFromLittleEndian<qint16>(samples.constData() + place)));
-    return peak;
-}
-
 const QString models = "/usr/share/pocketsphinx/model/en-us/";
 
 }
@@ -50,7 +37,6 @@ const QString models = "/usr/share/pocketsphinx/model/en-us/";
 struct SpeechRecognizer::Sound {
     int sampleRate;
     QByteArray samples = {};
-    int gain = 1; // with which the decoder hears them
 };
 
 // Listens at one sample rate.
@@ -91,12 +77,10 @@ public:
         if (std::exchange(m_isHearing, true)) ps_end_utt(m_decoder.get());
         ps_start_utt(m_decoder.get());
     }
-    void hear(const QByteArray& samples, int gain)
+    void hear(const QByteArray& samples)
     {
-        std::vector<int16> louder(std::size_t(samples.size()) / 2);
-        qFromLittleEndian<int16>(samples.constData(), std::ssize(louder), louder.data());
-        for (int16& sample : louder) sample = int16(sample * gain);
-        ps_process_raw(m_decoder.get(), louder.data(), louder.size(), 0, 0);
+        ps_process_raw(m_decoder.get(), reinterpret_cast<const int16*>(samples.constData()),
+            std::size_t(samples.size()) / 2, 0, 0);
     }
     QString end()
     {
@@ -187,11 +171,10 @@ void SpeechRecognizer::process(const std::shared_ptr<Sound>& sound, const QByteA
     if (sound->samples.size() / 2 / sound->sampleRate >= longestUtterance) return;
     const bool isNew = sound->samples.isEmpty();
     sound->samples += samples;
-    // Where it turns out louder than it began, it is heard anew.
-    if (isNew || (sound->gain > 1 && peakOf(samples) * sound->gain > highestPeak))
+    if (isNew)
         listenTo(sound);
     else if (m_current == sound)
-        m_decoder->hear(samples, sound->gain);
+        m_decoder->hear(samples);
 }
 
 void SpeechRecognizer::listenTo(const std::shared_ptr<Sound>& sound)
@@ -207,9 +190,8 @@ void SpeechRecognizer::listenTo(const std::shared_ptr<Sound>& sound)
         }
     }
     m_current = sound;
-    sound->gain = std::clamp(usualPeak / std::max(peakOf(sound->samples), 1), 1, highestGain);
     m_decoder->begin();
-    m_decoder->hear(sound->samples, sound->gain);
+    m_decoder->hear(sound->samples);
 }
 
 QString SpeechRecognizer::wordsOf(const std::shared_ptr<Sound>& sound)
