@@ -266,7 +266,7 @@ TEST_F(AdaptiveBarManagerTest, FollowsProjectsScreenQuestionsAndTheTranscript)
         QStringList said;
         for (const auto& entry : *shown().content.sessionTranscript.earlierEntries)
             said << entry.text;
-        EXPECT_EQ(said.first(), words);
+        EXPECT_EQ(said.first(), QString(words) + " more");
         EXPECT_EQ(shown().content.sessionTranscript.lastEntry->text, "Good");
 
         userSays("of it"); // late
