@@ -13,11 +13,12 @@ inline const QString areStoredSupabaseTokensVoid = "areStoredSupabaseTokensVoid"
 inline const QString supabaseRefreshTokenHash = "supabaseRefreshTokenHash"; // of the last sign-in
 inline const QString betaAccessEmail = "betaAccessEmail";
 inline const QString betaAccessUserID = "betaAccessUserID";
-// Not for their own sake, and perhaps not touched yet
-inline const QString projectsMadeForSessions = "projectsMadeForSessions";
 inline const QString companionUserID = "companionUserID"; // whose choices and work are kept here
 inline const QString developerModeEnabled = "developerModeEnabled";
 inline const QString quillfernClientInstanceID = "quillfernClientInstanceID";
+
+// Ids of projects that were only made to start a session in. They go again if they stay untouched.
+inline const QString projectsMadeForSessions = "projectsMadeForSessions";
 
 // Onboarding and permissions
 inline const QString hasCompletedGeminiLiveOnboarding = "hasCompletedGeminiLiveOnboarding";
