@@ -50,3 +50,19 @@ function(quillfern_tests name)
     add_test(NAME ${name} COMMAND ${prepare} $<TARGET_FILE:${name}_test>)
     set_tests_properties(${name} PROPERTIES TIMEOUT 300)
 endfunction()
+
+# quillfern_tests_on_desktops(<name> FILTER <tests> [ENVIRONMENT <variable=value>...])
+# Runs some of a room's tests under each window manager that is installed. The large ones aren't
+# everywhere.
+function(quillfern_tests_on_desktops name)
+    cmake_parse_arguments(TESTS "" "FILTER" "ENVIRONMENT" ${ARGN})
+    list(APPEND TESTS_ENVIRONMENT ASAN_OPTIONS=new_delete_type_mismatch=0:detect_leaks=0)
+    foreach(manager openbox xfwm4 marco muffin kwin_x11 mutter i3)
+        find_program(${manager}_PATH ${manager})
+        if(${manager}_PATH)
+            add_test(NAME ${name}_${manager} COMMAND ${name}_test --gtest_filter=${TESTS_FILTER})
+            set_tests_properties(${name}_${manager} PROPERTIES TIMEOUT 300
+                ENVIRONMENT "TEST_WINDOW_MANAGER=${manager};${TESTS_ENVIRONMENT}")
+        endif()
+    endforeach()
+endfunction()
