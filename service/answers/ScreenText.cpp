@@ -13,6 +13,7 @@ constexpr int blur = 16; // what compression does to a plain ground
 constexpr int reach = 2; // how many cells around one are its surroundings
 constexpr int cellSize = 16;
 constexpr int greys = 32; // as many are told apart there
+constexpr int longestStroke = 64; // of a letter, in pixels
 constexpr double leastConfidence = 60; // per cent, of a line's words on average
 
 // How often each grey appears in a cell.
@@ -40,6 +41,29 @@ int commonestGrey(const std::vector<Greys>& cells, int columns, int rows, int co
     return int(grey) * 256 / greys + 128 / greys;
 }
 
+// Where two grounds meet, as a title bar and a terminal do, a dark band is left. Letters that touch
+// it would not be read.
+void eraseBands(QImage& letters)
+{
+    const QImage before = letters.copy();
+    uchar* const pixels = letters.bits();
+    const auto eraseAlong = [&](qsizetype first, qsizetype step, int count) {
+        int length = 0;
+        for (int at = 0; at <= count; ++at) {
+            if (at < count && before.constBits()[first + at * step] < 192) {
+                ++length;
+                continue;
+            }
+            if (length > longestStroke)
+                for (int back = 1; back <= length; ++back) pixels[first + (at - back) * step] = 255;
+            length = 0;
+        }
+    };
+    const qsizetype line = letters.bytesPerLine();
+    for (int y = 0; y < letters.height(); ++y) eraseAlong(y * line, 1, letters.width());
+    for (int x = 0; x < letters.width(); ++x) eraseAlong(x, line, letters.height());
+}
+
 // Dark letters on white, whatever the windows' colours: each pixel as dark as it is far from the
 // commonest grey around it. Each colour by itself, for red letters on black are hardly lighter.
 QImage flattened(const QImage& picture)
@@ -65,6 +89,7 @@ QImage flattened(const QImage& picture)
             }
         }
     }
+    eraseBands(letters);
     return letters.scaled(
         screen.size() * enlargement, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
 }

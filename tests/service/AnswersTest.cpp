@@ -129,6 +129,10 @@ TEST_F(AnswersTest, ReadsTheScreen)
     };
     EXPECT_THAT(answer("What does this error say?", screen),
         AllOf(HasSubstr("Error: Cannot find module"), HasSubstr("not installed")));
+    QFile terminal(TERMINAL); // its first line lies right below a lighter ground
+    ASSERT_TRUE(terminal.open(QFile::ReadOnly));
+    EXPECT_THAT(
+        answer("What does this error say?", terminal.readAll()), HasSubstr("command not found"));
     EXPECT_THAT(answer("What's on my screen?", screen),
         AllOf(HasSubstr("not pictures"), HasSubstr("says \"Getting started with")));
     EXPECT_THAT(answer("What's on my screen?", emptyScreen), HasSubstr("nothing on your screen"));
