@@ -54,6 +54,8 @@ protected:
         m_page.emplace(m_port);
         ASSERT_TRUE(waitUntil([&] { return m_page->connect("adaptive-bar"); }))
             << qPrintable(output());
+        ASSERT_TRUE(waitUntil([&] { return m_page->post("ready").is_object(); }))
+            << qPrintable(output());
     }
     void killWhileItStarts()
     {
@@ -213,6 +215,7 @@ TEST_F(KilledProgramTest, NothingSaidIsLostOrStoredTwice)
         if (HasFailure()) FAIL() << output().toStdString();
         end();
     }
+    EXPECT_FALSE(m_lines.empty()) << "No talk came about, so nothing was tried";
 }
 
 int main(int argc, char** argv)
