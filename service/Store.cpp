@@ -1,7 +1,8 @@
 #include "Store.h"
 
-#include <QDateTime>
-#include <QDir>
+#include "base/DamagedFiles.h"
+
+#include <QFile>
 #include <QScopedValueRollback>
 #include <QSqlError>
 #include <QSqlQuery>
@@ -14,33 +15,16 @@ struct IsUnreadable : std::runtime_error {
 };
 
 const QString inMemory = ":memory:";
-const QString asideMark = ".unreadable-";
 // The file itself, and those that SQLite adds. After a crash they are there.
-constexpr const char* fileEndings[] = {"", "-wal", "-shm"};
+const QStringList fileEndings{"", "-wal", "-shm"};
 
 // The files that SQLite adds take over the first one's permissions.
 void keepFromOtherUsers(const QString& filePath)
 {
     if (filePath == inMemory) return;
     static_cast<void>(QFile(filePath).open(QIODevice::Append)); // makes it where there is none
-    for (const char* ending : fileEndings)
+    for (const QString& ending : fileEndings)
         QFile::setPermissions(filePath + ending, QFile::ReadOwner | QFile::WriteOwner);
-}
-
-void putAside(const QString& filePath)
-{
-    const QString date = QDateTime::currentDateTimeUtc().toString("yyyyMMdd-hhmmss-zzz");
-    for (const char* ending : fileEndings)
-        QFile::rename(filePath + ending, filePath + asideMark + date + ending);
-}
-
-void removeFilesPutAside(const QString& filePath)
-{
-    if (filePath == inMemory) return;
-    const QFileInfo file(filePath);
-    QDir folder = file.dir();
-    for (const QString& name : folder.entryList({file.fileName() + asideMark + "*"}, QDir::Files))
-        folder.remove(name);
 }
 
 }
@@ -54,7 +38,7 @@ Store::Store(const QString& filePath)
     } catch (const IsUnreadable& error) {
         qWarning("Put %s aside, for it can't be read: %s", qPrintable(filePath), error.what());
         m_database.close();
-        putAside(filePath);
+        putAside(filePath, fileEndings);
         open();
     }
 }

@@ -1,5 +1,7 @@
 #include "UnsentRecordsFile.h"
 
+#include "base/DamagedFiles.h"
+
 #include <QDir>
 #include <QScopeGuard>
 #include <QSqlError>
@@ -7,7 +9,6 @@
 namespace {
 
 constexpr int formatVersion = 2;
-constexpr auto asideMark = ".unreadable-";
 
 struct IsUnreadable : std::runtime_error {
     using runtime_error::runtime_error;
@@ -36,7 +37,7 @@ void UnsentRecordsFile::write(const std::vector<UnsentRecordsChange>& changes)
     // At the end, for this very write may put one aside, and also when it fails.
     const auto end = qScopeGuard([&] {
         if (std::ranges::any_of(changes, [](auto& each) { return !each.clearedAccount.isEmpty(); }))
-            removeFilesPutAside();
+            removeFilesPutAside(m_path);
     });
     use([&] {
         if (!m_database.transaction()) throw failure(m_database.lastError());
@@ -122,7 +123,8 @@ void UnsentRecordsFile::use(const std::function<void()>& work)
         qWarning("⚠️ Put the file of unsent records aside: %s", error.what());
     }
     close();
-    putAside();
+    putAside(m_path);
+    QFile::remove(m_path + "-journal"); // would be taken for the new file's
     open();
     work();
 }
@@ -176,20 +178,6 @@ void UnsentRecordsFile::close()
     const QString name = m_database.connectionName();
     m_database = {};
     if (!name.isEmpty()) QSqlDatabase::removeDatabase(name);
-}
-
-void UnsentRecordsFile::putAside() const
-{
-    const QString date = QDateTime::currentDateTimeUtc().toString("yyyyMMdd-hhmmss-zzz");
-    QFile::rename(m_path, m_path + asideMark + date);
-    QFile::remove(m_path + "-journal"); // would be taken for the new file's
-}
-
-void UnsentRecordsFile::removeFilesPutAside() const
-{
-    const QFileInfo file(m_path);
-    for (const QString& name : file.dir().entryList({file.fileName() + asideMark + "*"}))
-        file.dir().remove(name);
 }
 
 QSqlQuery UnsentRecordsFile::run(const QString& statement, const QVariantList& values) const

@@ -32,8 +32,6 @@ private:
     void apply(const UnsentRecordsChange& change) const;
     void writePieces(QUuid id, const QByteArrayList& pieces) const;
     QByteArrayList loadPieces(QUuid id) const;
-    void putAside() const;
-    void removeFilesPutAside() const;
     QSqlQuery run(const QString& statement, const QVariantList& values = {}) const;
 
     const QString m_path;
