@@ -55,7 +55,9 @@ public:
             file.sync();
             return bus.send(call.createReply(QVariantList{QVariant::fromValue(values)...}));
         };
-        const auto refuse = [&](const char* error) { return bus.send(call.createErrorReply(error, "")); };
+        const auto refuse = [&](const char* error) {
+            return bus.send(call.createErrorReply(error, ""));
+        };
 
         if (method == "isEnabled") return reply(true);
         if (method == "networkWallet") return reply(QString("kdewallet"));
@@ -83,7 +85,8 @@ public:
                 call.service(), call.path(), call.interface(), "Completed");
             // A "no" comes with a result of another type than libsecret expects.
             const QVariant result = m_isUnlocked ? QVariant::fromValue(m_unlocking) : QVariant("");
-            return bus.send(completed << !m_isUnlocked << QVariant::fromValue(QDBusVariant(result)));
+            return bus.send(
+                completed << !m_isUnlocked << QVariant::fromValue(QDBusVariant(result)));
         }
         if (!m_isUnlocked) return refuse("org.freedesktop.Secret.Error.IsLocked");
 
@@ -112,9 +115,13 @@ private:
 
     static QDBusObjectPath itemOf(QString account)
     {
-        return QDBusObjectPath("/org/freedesktop/secrets/collection/kdewallet/" + account.replace('-', '_'));
+        return QDBusObjectPath(
+            "/org/freedesktop/secrets/collection/kdewallet/" + account.replace('-', '_'));
     }
-    static QString accountOf(const QString& item) { return item.section('/', -1).replace('_', '-'); }
+    static QString accountOf(const QString& item)
+    {
+        return item.section('/', -1).replace('_', '-');
+    }
 
     const QString m_path;
     const QDBusObjectPath m_session{"/org/freedesktop/secrets/session/1"};

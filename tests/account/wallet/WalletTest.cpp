@@ -136,16 +136,22 @@ int main(int argc, char** argv)
     folder = temporary.path();
     const QString service = "[D-BUS Service]\nName=%1\nExec='%2' %3 '%4'\n";
     write("org.kde.kwalletd5.service",
-        service.arg("org.kde.kwalletd5", application.applicationFilePath(), "--wallet", folder + "/wallet"));
+        service.arg("org.kde.kwalletd5", application.applicationFilePath(), "--wallet",
+            folder + "/wallet"));
     // This one only leaves its mark.
     write("org.freedesktop.secrets.service",
-        service.arg("org.freedesktop.secrets", "/bin/sh", "-c 'touch \"$0\"; false'", folder + "/other-was-started"));
+        service.arg("org.freedesktop.secrets", "/bin/sh", "-c 'touch \"$0\"; false'",
+            folder + "/other-was-started"));
     write("bus.conf",
-        QString("<busconfig><type>session</type><listen>unix:dir=%1</listen><servicedir>%1</servicedir>"
-                "<policy context='default'><allow send_destination='*'/><allow receive_sender='*'/>"
-                "<allow own='*'/></policy></busconfig>").arg(folder));
+        QString(
+            "<busconfig><type>session</type><listen>unix:dir=%1</listen><servicedir>%1</servicedir>"
+            "<policy context='default'><allow send_destination='*'/><allow receive_sender='*'/>"
+            "<allow own='*'/></policy></busconfig>")
+            .arg(folder));
     QProcess bus;
-    bus.start("setpriv", {"--pdeathsig", "TERM", "dbus-daemon", "--print-address", "--config-file", folder + "/bus.conf"});
+    bus.start("setpriv",
+        {"--pdeathsig", "TERM", "dbus-daemon", "--print-address", "--config-file",
+            folder + "/bus.conf"});
     if (!bus.waitForReadyRead()) return 1;
     qputenv("DBUS_SESSION_BUS_ADDRESS", bus.readLine().trimmed());
     const int result = runTests();
