@@ -69,6 +69,5 @@ int main(int argc, char** argv)
 {
     QCoreApplication application(argc, argv);
     const QStringList names = QCoreApplication::arguments().mid(1);
-    for (const QString& name : names.isEmpty() ? QStringList{"aside", "later"} : names)
-        measure(name);
+    for (const QString& name : names.isEmpty() ? QStringList{"aside"} : names) measure(name);
 }

@@ -7,7 +7,8 @@
 #include <vector>
 
 // What somebody said or typed, word by word as wordings are written: in small letters, "i am" for
-// "I'm", and without the words that change nothing, such as "the" and "please".
+// "I'm", "can you" for "I was wondering if you could", and without the words that change nothing,
+// such as "the" and "please".
 class PlainWords {
 public:
     explicit PlainWords(const QString& text);
@@ -22,6 +23,9 @@ public:
     std::vector<qsizetype> starts() const;
 
 private:
+    // Whether the text so far ends so.
+    bool readEndAs(const QRegularExpression& end, const QString& words);
+
     struct Word {
         qsizetype place; // in m_text
         qsizetype start;
