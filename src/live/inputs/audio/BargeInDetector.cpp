@@ -9,6 +9,8 @@ constexpr double peakLevel = 0.18; // a steady sound doesn't reach it
 constexpr double highestLevel = 0.2; // so that a keystroke or a knock alone isn't enough
 }
 
+double powerLevel(float rootMeanSquare) { return std::min(double(rootMeanSquare) * 8.0, 1.0); }
+
 bool BargeInDetector::hears(double level, double seconds)
 {
     m_recent.push_back({std::min(level, highestLevel), std::max(seconds, 0.0)});

@@ -3,7 +3,18 @@
 #include <webrtc/modules/audio_processing/include/audio_processing.h>
 
 namespace {
+
 constexpr int piecesNearVoice = 500; // so that nobody is heard in two ways within a sentence
+
+void doubleRate(std::span<const float> sound, std::span<float> result, float& lastSample)
+{
+    auto place = result.begin();
+    for (const float sample : sound) {
+        *place++ = (std::exchange(lastSample, sample) + sample) / 2;
+        *place++ = sample;
+    }
+}
+
 }
 
 EchoCanceller::EchoCanceller() : m_processing(webrtc::AudioProcessing::Create())
@@ -17,9 +28,9 @@ EchoCanceller::~EchoCanceller() = default;
 float EchoCanceller::clean(std::span<float> captured, std::chrono::microseconds deviceLatency)
 {
     m_echo.hear(captured, deviceLatency);
-    const float speech = m_speech.hear(m_echo);
+    const float speech = m_secondHearing.follow(captured, m_echo, m_speech, m_speech.hear(m_echo));
     m_piecesNearVoice = m_echo.mayHaveEcho() ? piecesNearVoice : std::max(m_piecesNearVoice - 1, 0);
-    if (m_piecesNearVoice > 0) takeSpeechOverVoice(captured);
+    if (m_piecesNearVoice > 0) doubleRate(m_speech.sound(), captured, m_lastSample);
 
     const webrtc::StreamConfig format(capturedRate, 1);
     float* const channel = captured.data();
@@ -27,11 +38,11 @@ float EchoCanceller::clean(std::span<float> captured, std::chrono::microseconds 
     return speech;
 }
 
-void EchoCanceller::takeSpeechOverVoice(std::span<float> captured)
+std::vector<float> EchoCanceller::takeMissedSpeech()
 {
-    auto place = captured.begin();
-    for (const float sample : m_speech.sound()) {
-        *place++ = (std::exchange(m_lastSample, sample) + sample) / 2;
-        *place++ = sample;
-    }
+    const std::vector<float> speech = m_secondHearing.takeMissedSpeech();
+    std::vector<float> result(2 * speech.size());
+    float lastSample = 0;
+    doubleRate(speech, result, lastSample);
+    return result;
 }

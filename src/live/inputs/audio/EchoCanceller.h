@@ -1,6 +1,6 @@
 #pragma once
 
-#include "SpeechOverVoice.h"
+#include "SecondHearing.h"
 
 #include <memory>
 
@@ -26,13 +26,14 @@ public:
     // together. While the room is still unknown, nothing is heard next to what is played.
     // Returns how loud somebody spoke beside what is played.
     float clean(std::span<float> captured, std::chrono::microseconds deviceLatency);
+    // What was said meanwhile, once that is found out: from the first word up to now.
+    std::vector<float> takeMissedSpeech();
 
 private:
-    void takeSpeechOverVoice(std::span<float> captured);
-
     EchoTracker m_echo;
     SpeechOverVoice m_speech;
     float m_lastSample = 0; // of its sound
+    SecondHearing m_secondHearing;
     int m_piecesNearVoice = 0; // still to come
     std::unique_ptr<webrtc::AudioProcessing> m_processing;
 };

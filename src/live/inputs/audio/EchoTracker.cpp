@@ -117,6 +117,28 @@ void EchoTracker::hear(std::span<const float> captured, std::chrono::microsecond
     m_path.learn(m_left);
 }
 
+std::vector<float> EchoTracker::lastPlayed() const
+{
+    return {m_played.begin() + history - pieceSize, m_played.begin() + history};
+}
+
+void EchoTracker::rewind(size_t pieceCount)
+{
+    m_played.assign(history, 0);
+    m_silentPieces = echoPieces;
+    m_signs = m_lostPieces = m_timesEchoWasLeft = 0;
+    m_likeness.clear();
+    moveTo(std::clamp(m_delay - m_creep * double(pieceCount), delayAt(-lead), delayAt(delayCount)));
+}
+
+void EchoTracker::hearAgain(std::span<const float> played, std::span<const float> captured)
+{
+    m_played.insert(m_played.end(), played.begin(), played.end());
+    hear(captured, std::chrono::microseconds(m_latency * 1000 / millisecond));
+}
+
+bool EchoTracker::wasSteady() const { return m_timesEchoWasLeft < signsOfAnotherRoom; }
+
 void EchoTracker::advance(std::chrono::microseconds deviceLatency)
 {
     m_played.erase(m_played.begin(), m_played.begin() + pieceSize);
@@ -285,6 +307,7 @@ double EchoTracker::delayAt(double place) const
 void EchoTracker::addSigns(int count)
 {
     m_signs += count;
+    m_timesEchoWasLeft = std::min(m_timesEchoWasLeft + 1, signsOfAnotherRoom);
     m_lostPieces = std::max(m_lostPieces, lostPiecesAfter(m_signs - 1));
 }
 

@@ -28,7 +28,16 @@ public:
     const std::vector<float>& left() const { return m_left; }
     bool mayHaveEcho() const { return m_silentPieces < echoPieces; }
     // Whatever is left may be the echo, for its delay or the room isn't known.
-    bool isLost() const { return mayHaveEcho() && (m_lostPieces > 0 || m_toLearn > 0); }
+    bool isLost() const { return mayHaveEcho() && (m_lostPieces > 0 || !knowsRoom()); }
+    bool knowsRoom() const { return m_toLearn == 0; }
+
+    // A copy can hear the last pieces again, from before the voice on, with what it knows by now.
+    std::vector<float> lastPlayed() const;
+    void rewind(size_t pieceCount);
+    void hearAgain(std::span<const float> played, std::span<const float> captured);
+    void trustRoom() { m_toLearn = 0; }
+    // Whether the room and its delay have explained the echo since it was rewound.
+    bool wasSteady() const;
 
 private:
     static constexpr size_t history = 2 * EchoPath::sampleRate;
@@ -76,6 +85,7 @@ private:
     int m_amissPieces = 0; // in a row: more was left than a known room leaves
     std::vector<float> m_likeness; // of what is left to what was played, for each delay
     int m_signs = 0; // that it is the echo which is left
+    int m_timesEchoWasLeft = 0; // since it was rewound
     int m_lostPieces = 0; // still to come
     int m_toLearn = wholeRoom; // in pieces of voice; those that are well foretold count more
 };

@@ -1,13 +1,12 @@
 #include "GeminiLiveMicrophoneStreamer.h"
 
+#include "BargeInDetector.h"
 #include "base/Localized.h"
 
 #include <cmath>
 
 namespace {
 constexpr int tapBufferSize = 1024;
-
-double powerLevel(float rootMeanSquare) { return std::min(double(rootMeanSquare) * 8.0, 1.0); }
 }
 
 double audioPowerLevel(const AudioBuffer& buffer)
@@ -121,6 +120,8 @@ void GeminiLiveMicrophoneStreamer::processCapturedBuffer(const AudioBuffer& buff
     if (m_state.isMicrophoneMuted) return;
     const bool isHandsFree = m_state.listeningMode == GeminiLiveListeningMode::HandsFree;
     const QByteArray audioData = m_converter.convertToPCM16(buffer);
+    if (isHandsFree) m_state.handsFreeSeconds += buffer.duration();
+    if (isHandsFree && !buffer.missedSpeech.empty()) return passOnMissedSpeech(buffer);
     if (m_state.isAudioOutputSuppressionActive) {
         if (isHandsFree)
             m_state.withheldSpeech.keep(audioData, buffer.duration(), buffer.speechOverVoice > 0);
@@ -135,6 +136,20 @@ void GeminiLiveMicrophoneStreamer::processCapturedBuffer(const AudioBuffer& buff
         const double level = std::max(power, powerLevel(buffer.speechOverVoice));
         perform(m_state.pushToTalkAudioGate.process(audioData, level, buffer.duration()));
     }
+}
+
+// It stops the voice like any speech over it.
+void GeminiLiveMicrophoneStreamer::passOnMissedSpeech(const AudioBuffer& buffer)
+{
+    AudioBuffer speech{buffer.format, buffer.missedSpeech};
+    // Nothing that was said to a muted microphone
+    const auto allowed = size_t(m_state.handsFreeSeconds * speech.format.sampleRate);
+    if (speech.samples.size() > allowed)
+        speech.samples.erase(speech.samples.begin(), speech.samples.end() - ptrdiff_t(allowed));
+    const QByteArray audioData = m_converter.convertToPCM16(speech);
+    if (!m_state.isAudioOutputSuppressionActive) return sendHandsFree(audioData);
+    m_state.withheldSpeech.replace(audioData);
+    tell(&Listener::onAudioSuppressed, 1.0, speech.duration());
 }
 
 void GeminiLiveMicrophoneStreamer::perform(
@@ -160,6 +175,7 @@ void GeminiLiveMicrophoneStreamer::perform(
 void GeminiLiveMicrophoneStreamer::endTurn()
 {
     perform(m_state.pushToTalkAudioGate.endPushToTalk());
+    m_state.handsFreeSeconds = 0;
     endHandsFreeStream();
 }
 

@@ -50,10 +50,12 @@ private:
         bool isMicrophoneMuted = true;
         bool isAudioOutputSuppressionActive = false;
         WithheldSpeech withheldSpeech; // hands-free
+        double handsFreeSeconds = 0; // since it was last muted
         bool hasSentHandsFreeAudioSinceLastStreamEnd = false;
     };
 
     void processCapturedBuffer(const AudioBuffer& buffer);
+    void passOnMissedSpeech(const AudioBuffer& buffer);
     void perform(const std::vector<GeminiLivePushToTalkAudioGate::Action>& actions);
     void sendHandsFree(const QByteArray& audioData);
     void endHandsFreeStream();

@@ -19,6 +19,9 @@ struct AudioBuffer {
     // From the microphone: how loud somebody spoke beside what is played, as the root mean square
     // that a usual microphone would give, also where this one is quiet.
     float speechOverVoice = 0;
+    // Also from there, seldom: somebody turns out to have spoken over the voice. It is the sound
+    // from their first word up to the end of this buffer.
+    std::vector<float> missedSpeech = {};
 
     int frameCount() const { return int(samples.size()) / format.channelCount; }
     double duration() const { return double(frameCount()) / format.sampleRate; }

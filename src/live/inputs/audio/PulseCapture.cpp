@@ -65,7 +65,9 @@ void PulseCapture::handOver(bool isOwnVoice)
     for (; m_cleanedCount >= m_bufferSize; m_cleanedCount -= m_bufferSize) {
         const auto end = m_samples.begin() + m_bufferSize;
         const float speech = takeSpeechOverVoice();
-        if (!isOwnVoice) m_handler({{sampleRate, 1}, {m_samples.begin(), end}, speech});
+        AudioBuffer buffer{
+            {sampleRate, 1}, {m_samples.begin(), end}, speech, m_echoCanceller.takeMissedSpeech()};
+        if (!isOwnVoice) m_handler(std::move(buffer));
         m_samples.erase(m_samples.begin(), end);
     }
 }

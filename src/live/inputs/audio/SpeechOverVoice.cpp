@@ -78,6 +78,11 @@ float SpeechOverVoice::hear(const EchoTracker& echo)
     return loudness(echo);
 }
 
+void SpeechOverVoice::trustRoom()
+{
+    for (Band& band : m_bands) band.leftOfEcho = firstLeftOfEcho;
+}
+
 float SpeechOverVoice::loudness(const EchoTracker& echo)
 {
     m_meter.hear(m_sure.piece);

@@ -15,6 +15,8 @@ public:
     float hear(const EchoTracker& echo);
     // The piece before, without the voice.
     const std::vector<float>& sound() const { return m_sound.piece; }
+    // Forgets how much was left of the echo while the room was learnt.
+    void trustRoom();
 
 private:
     // All are powers.

@@ -17,10 +17,21 @@ void WithheldSpeech::keep(const QByteArray& sound, double seconds, bool isUser)
     for (; kept > longest; m_pieces.pop_front()) kept -= m_pieces.front().seconds;
 }
 
+void WithheldSpeech::replace(const QByteArray& speech)
+{
+    m_speech = speech;
+    m_pieces.clear();
+}
+
 QByteArrayList WithheldSpeech::take()
 {
     const auto pieces = std::exchange(m_pieces, {});
     QByteArrayList speech;
+    if (!m_speech.isEmpty()) {
+        speech << std::exchange(m_speech, {});
+        for (const Piece& piece : pieces) speech << piece.sound;
+        return speech;
+    }
     qsizetype spoken = 0;
     double pause = 0;
     bool isUser = false;

@@ -10,6 +10,8 @@ class WithheldSpeech {
 public:
     // `isUser` tells whether somebody was heard beside the voice.
     void keep(const QByteArray& sound, double seconds, bool isUser);
+    // All so far was heard again, and this is what the user said in it.
+    void replace(const QByteArray& speech);
     // What the user has said so far; nothing when they are silent.
     QByteArrayList take();
 
@@ -20,4 +22,5 @@ private:
         bool isUser;
     };
     std::deque<Piece> m_pieces;
+    QByteArray m_speech; // before them
 };

@@ -21,7 +21,7 @@ protected:
     void onAudioSuppressed(double, double seconds) override
     {
         log("suppressed");
-        EXPECT_DOUBLE_EQ(seconds, 1024 / 48000.0);
+        EXPECT_DOUBLE_EQ(seconds, suppressedFrames / 48000.0);
     }
     void onAudioPowerLevel(double power) override
     {
@@ -60,6 +60,7 @@ protected:
     std::vector<std::pair<QString, int>> events;
     std::vector<double> powers;
     qsizetype dataSize = 0;
+    int suppressedFrames = 1024;
     bool stopsAtSound = false;
     GeminiLiveMicrophoneStreamer streamer{engine};
 
@@ -227,4 +228,17 @@ TEST_F(MicrophoneStreamer, opensTheGateForSpeechAtAQuietMicrophone)
     streamer.setMicrophoneMuted(false);
     for (int i = 0; i < 9; ++i) engine.tap({{48000, 1}, std::vector<float>(1024, 0.005f), 0.04f});
     EXPECT_EQ(muteAndTakeLog(), (QStringList{"start", "data x9", "end"}));
+}
+
+TEST_F(MicrophoneStreamer, sendsMissedSpeechButNoneFromBeforeItWasUnmuted)
+{
+    streamer.setListeningMode(GeminiLiveListeningMode::HandsFree);
+    streamer.setAudioOutputSuppressionActive(true);
+    silence(100);
+    streamer.setMicrophoneMuted(false);
+    suppressedFrames = 3 * 48000;
+    engine.tap({{48000, 1}, std::vector<float>(3 * 48000), 0, std::vector<float>(4 * 48000, 0.1f)});
+    streamer.setAudioOutputSuppressionActive(false);
+    EXPECT_EQ(muteAndTakeLog(), (QStringList{"suppressed", "data", "stream end"}));
+    EXPECT_NEAR(dataSize, 3 * 16000 * 2, 400);
 }

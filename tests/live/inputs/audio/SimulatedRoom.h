@@ -62,11 +62,18 @@ public:
             m_canceller.addPlayed(rest.first(std::min(piece / 2, rest.size())));
             const float speech = m_canceller.clean(
                 std::span(sound).subspan(at, piece), std::chrono::milliseconds(conditions.latency));
-            if (!stop && detector.hears(std::min(1.0, speech * 8.0), 0.01))
+            const Samples missed = m_canceller.takeMissedSpeech();
+            if (!stop && (!missed.empty() || detector.hears(powerLevel(speech), 0.01)))
                 stop = double(at + piece) / rate;
+            const size_t count = std::min(missed.size(), at + piece);
+            std::ranges::copy(std::span(missed).last(count), sound.data() + at + piece - count);
         }
+        m_cleaned = std::move(sound);
         return stop;
     }
+
+    // What was made of the microphone's sound during the last answer.
+    const Samples& cleaned() const { return m_cleaned; }
 
 private:
     struct Reflection {
@@ -106,4 +113,5 @@ private:
     std::mt19937 m_random;
     std::vector<Reflection> m_reflections;
     EchoCanceller m_canceller;
+    Samples m_cleaned;
 };

@@ -1,6 +1,7 @@
 // QUILLFERN_RANDOM_RUNS has each talk in so many rooms, from QUILLFERN_RANDOM_SEED on.
 
 #include "SimulatedRoom.h"
+#include "Voices.h"
 
 #include "service/live/Voice.h"
 #include "support/RunTask.h"
@@ -14,6 +15,11 @@ namespace {
 
 using Conditions = SimulatedRoom::Conditions;
 
+Samples voiceSaying(const char* text)
+{
+    return samplesOf(runTask([&](std::stop_token stop) { return Voice::soundOf(text, stop); }));
+}
+
 const std::vector<Samples>& answers()
 {
     static const auto answers = [] {
@@ -23,8 +29,7 @@ const std::vector<Samples>& answers()
                 "The error says that a module is missing. Install it, and build once more.",
                 "Well done! Three steps are left, and the next one is to write the first page.",
                 "I would take the smaller one, because it is cheaper and easier to carry."})
-            sounds.push_back(samplesOf(
-                runTask([&](std::stop_token stop) { return Voice::soundOf(text, stop); })));
+            sounds.push_back(voiceSaying(text));
         return sounds;
     }();
     return answers;
@@ -54,6 +59,7 @@ auto seeds()
 
 TEST(SpeechOverVoice, TheVoiceNeverStopsItself)
 {
+    const Samples question = voiceSaying("What do you want to work on?");
     const std::pair<const char*, Conditions> cases[] = {
         {"very loud", {.echo = 1.5f}},
         {"jumps", {.echo = 1.5f, .jumpsPerSecond = 0.5}},
@@ -65,6 +71,8 @@ TEST(SpeechOverVoice, TheVoiceNeverStopsItself)
     };
     for (const auto& [name, conditions] : cases)
         for (const unsigned seed : seeds()) {
+            EXPECT_EQ(SimulatedRoom(conditions, seed).play(question), std::nullopt)
+                << name << ", a short first voice, seed " << seed;
             SimulatedRoom room(conditions, seed);
             for (const Samples& answer : answers())
                 EXPECT_EQ(room.play(answer), std::nullopt) << name << ", seed " << seed;
@@ -115,6 +123,23 @@ TEST(SpeechOverVoice, PeopleAreHeardWithinHalfASecond)
         std::printf("%s: %d of %d\n", name, heard, tries);
         EXPECT_GE(heard, tries * percent / 100) << name;
     }
+}
+
+TEST(SpeechOverVoice, WhatIsSaidOverTheFirstVoiceIsKept)
+{
+    const Samples question = voiceSaying("What do you want to work on?");
+    for (const float echo : {0.0f, 0.3f, 1.0f})
+        for (const unsigned seed : seeds())
+            for (unsigned step = 0; step < 4; ++step) {
+                const double second = 0.3 * step;
+                SCOPED_TRACE(testing::Message() << echo << " at " << second << ", seed " << seed);
+                const Samples words = interruption(seed + step, -20);
+                SimulatedRoom room({.echo = echo}, seed);
+                EXPECT_GT(room.play(question, words, second), second);
+                Samples said(room.cleaned().size());
+                mixInto(said, words, size_t(second * SimulatedRoom::rate));
+                EXPECT_GT(decibelsOf(said, room.cleaned(), SimulatedRoom::rate, 0), -6);
+            }
 }
 
 TEST(SpeechOverVoice, QuietSoundsOfTheRoomStopNothing)
