@@ -88,7 +88,13 @@ protected:
             return laptop->http.openRequests() == 0
                 && !laptop->companion->storage().disk().isBusy();
         };
-        ASSERT_TRUE(waitUntil(isAtRest));
+        // Between two requests the worker may be reading a reply, and the next one is asked for in
+        // a later turn.
+        ASSERT_TRUE(waitUntil([&, calmTurns = 0]() mutable {
+            laptop->companion->storage().worker().runBlocking([] { });
+            calmTurns = isAtRest() ? calmTurns + 1 : 0;
+            return calmTurns == 5;
+        }));
     }
     void recover()
     {

@@ -80,7 +80,7 @@ export class Desktop {
 
     // Lets everybody finish first, and a moment longer: the echo of an answer is kept out.
     async say(words) {
-        await this.#silence(1.5);
+        await this.silence();
         await this.interrupt(words);
     }
 
@@ -91,7 +91,8 @@ export class Desktop {
         await run("paplay", ["--device=room", file]);
     }
 
-    async #silence(seconds) {
+    // Waits until the loudspeaker has been quiet for a moment.
+    async silence(seconds = 1.5) {
         const rate = 8000;
         const format = ["--raw", "--format=u8", "--channels=1", `--rate=${rate}`];
         const ear = spawn("parec", ["--device=speaker.monitor", ...format]);

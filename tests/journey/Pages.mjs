@@ -41,7 +41,8 @@ export async function placeOf(element) {
     await element.click({ trial: true, timeout: 60_000 });
     const isOurs = element.page().url().startsWith("app:");
     const scale = isOurs ? Number(process.env.QT_SCALE_FACTOR ?? 1) : 1;
-    let last;
+    const stillTime = 200; // the bar lets go 150 ms after the pointer has left it
+    let last, since;
     return until("the window to stand still", async () => {
         if (await element.page().locator("html[data-unseen]").count()) return (last = null);
         const { x, y, width, height } = await element.boundingBox();
@@ -54,7 +55,8 @@ export async function placeOf(element) {
         const place = [corner.x + x + width / 2, corner.y + y + height / 2].map((each) => each * scale);
         const before = last;
         last = place.map((each) => String(Math.round(each)));
-        return String(before) === String(last) && last;
+        if (String(before) !== String(last)) since = Date.now();
+        return Date.now() - since >= stillTime && last;
     });
 }
 

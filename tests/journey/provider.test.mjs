@@ -78,6 +78,10 @@ test("With a key for Gemini, all is real from the first session on", (t) =>
         const peer = await startWithKey(quillfern, desktop, "GEMINI");
         const browser = await makeBrowser(quillfern.address);
         await goThroughOnboarding(quillfern, browser, "developer@quillfern.example");
+        // The bar is still on its way to its place while the first words are said.
+        const status = (await quillfern.page("adaptive-bar-menu")).getByRole("status");
+        await desktop.silence();
+        await status.getByText("Live session active").waitFor();
         await endSession(quillfern, "A garden goes online");
         await goThroughSession(quillfern, desktop, peer, false); // Gemini searches by itself
     }),

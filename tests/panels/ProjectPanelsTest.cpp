@@ -219,9 +219,11 @@ TEST_F(ProjectPanelsTest, APlanIsAppliedOnlyWhileItsPanelIsOpen)
                   {{"turns", Json::array({{{"role", "user"}, {"text", "A blog for my photos"}}})}})
                   .value("kind", ""),
         "collect");
+    // It is closed as soon as the planner is at work.
+    evaluate(first, R"(
+        __quillfern.receive = ({payload}) => payload.phase === 'extracting'
+            && webkit.messageHandlers.quillfern.postMessage({type: 'close', payload: {}}); 0)");
     post(first, "generatePlan", goal);
-    EXPECT_TRUE(waitForPage(first, "phases.includes('plan/progress searching')"));
-    post(first, "close");
     EXPECT_TRUE(waitUntil([&] { return !panel("start-project"); }));
     // Another plan takes as long as the rest of this one would have.
     runTask([&](std::stop_token stop) {
