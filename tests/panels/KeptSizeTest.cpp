@@ -40,12 +40,18 @@ protected:
     {
         const QPoint from = shown().topLeft();
         const QPoint head = from + QPoint(120, 20);
-        // The window manager needs a moment to take over.
-        movePointer(head);
-        input({"mousedown", "1"});
-        EXPECT_TRUE(waitUntil([&, step = 0]() mutable {
-            movePointer(head + QPoint(30 + ++step % 30, 30));
-            return shown().topLeft() != from;
+        // A panel that has just changed below the pointer takes no press, and the window manager
+        // needs a moment to take over.
+        EXPECT_TRUE(waitUntil([&] {
+            movePointer(head);
+            input({"mousedown", "1"});
+            const QDeadlineTimer patience(3000);
+            for (int step = 0; !patience.hasExpired(); ++step) {
+                movePointer(head + QPoint(30 + step % 30, 30));
+                if (shown().topLeft() != from) return true;
+            }
+            input({"mouseup", "1"});
+            return false;
         }));
         for (int step = 1; step <= 10; ++step) movePointer(head + (place - head) * step / 10);
         letWindowManagerAnswer();
