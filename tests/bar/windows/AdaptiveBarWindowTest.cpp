@@ -574,6 +574,10 @@ TEST_F(AdaptiveBarWindowTest, StaysWholeWhileOtherWindowsComeAndGoOnEveryDesktop
     input({"set_num_desktops", "2", "set_desktop", "1"});
     EXPECT_TRUE(waitUntil([] { return colorAt({980, 400}) != QColor("seagreen"); }));
     EXPECT_TRUE(allCanBeSeen()) << "second workspace";
+    // The window manager ends the change by a choice of who has the keyboard, which would undo a
+    // click that is quicker than any hand. It is through once it has shown a window there.
+    Process neighbour;
+    open(neighbour, "goldenrod");
     clickIntoField();
     input({"type", "from here"});
     input({"key", "Return"});
