@@ -147,7 +147,8 @@ Task<ProviderAnswer> AnswerProvider::ask(ProviderQuestion question, std::stop_to
     HttpRequest request{.url = m_key.baseURL,
         .headers = {{"Content-Type", "application/json"}},
         .body = jsonText(isGemini ? geminiBody(question) : openAIBody(question)),
-        .timeout = question.timeLimit};
+        .timeout = question.timeLimit,
+        .mayGoTwice = true}; // it stores nothing, and providers close connections that are idle
     if (isGemini) {
         request.url.setPath(QString("/v1beta/models/%1:generateContent").arg(geminiModel));
         request.headers.emplace_back("x-goog-api-key", m_key.key.toUtf8());

@@ -68,7 +68,7 @@ export class Desktop {
             "module-remap-source source_name=microphone master=room.monitor",
             `module-native-protocol-unix auth-anonymous=1 socket=${socket}`,
         ];
-        this.start("pulseaudio", [
+        this.start("../support/sound-server", [
             ...["-n", "--daemonize=no", "--exit-idle-time=-1", "--use-pid-file=no", "--disable-shm=yes"],
             ...modules.flatMap((module) => ["-L", module]),
         ]);

@@ -18,6 +18,7 @@ export class Peer {
         const service = desktop.start("../../build/dev/service/quillfern-service", options);
         peer.#service = new URL((await service.said(/listens on (http\S+)\n/))[1]);
         peer.#server.on("upgrade", (request, socket, head) => peer.#passOn(request, socket, head));
+        peer.#server.keepAliveTimeout = 0; // or it closes a connection just as a question comes
         peer.#server.listen(0, "127.0.0.1").unref();
         await once(peer.#server, "listening");
         return peer;

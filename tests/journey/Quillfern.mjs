@@ -1,3 +1,4 @@
+import { basename } from "node:path";
 import { freePort } from "./Browser.mjs";
 import { Desktop, until } from "./Desktop.mjs";
 import { choose, Pages } from "./Pages.mjs";
@@ -70,7 +71,7 @@ export class Quillfern {
         await until("the program to end", () => this.#program.hasEnded);
         if ((await this.#program.ended) !== 0) throw new Error("It failed at the end");
         await until("its helpers to end", async () =>
-            !(await this.#desktop.processes()).some(({ program }) => /quillfern|QtWebEngine/.test(program)));
+            !(await this.#desktop.processes()).some(({ program }) => /quillfern|QtWebEngine/.test(basename(program))));
         await this.#pages.disconnect();
     }
 

@@ -208,6 +208,15 @@ TEST_P(ProviderRoutesTest, GivesItsOwnErrorInsteadOfAMadeUpAnswer)
     }
 }
 
+TEST_P(ProviderRoutesTest, AsksAgainWhenTheConnectionIsLost)
+{
+    said = planAnswer;
+    provider.addRule({.path = isGemini ? ":generateContent" : "responses", .cutAfterBytes = 0});
+    EXPECT_NO_THROW(plan(ProjectPlanRequestKind::Plan));
+    ASSERT_GE(asked.size(), 2);
+    EXPECT_EQ(asked[1].body, asked[0].body);
+}
+
 TEST_P(ProviderRoutesTest, StrangersSpendNoMoney)
 {
     for (const char* route : {"context-turn", "project-plan", "project-intake", "live-web-search",

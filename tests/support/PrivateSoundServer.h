@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QFile>
+#include <QFileInfo>
 #include <QLocalServer>
 #include <QProcess>
 #include <QTemporaryDir>
@@ -50,7 +51,7 @@ public:
         load("module-always-sink");
         // Last, so that everything is there once the socket is.
         load("module-native-protocol-unix auth-anonymous=1 socket=" + path("native"));
-        m_server.start("pulseaudio", arguments);
+        m_server.start(QFileInfo(__FILE__).path() + "/sound-server", arguments);
         while (!QFile::exists(path("native")))
             if (m_server.waitForFinished(5) || m_server.state() == QProcess::NotRunning)
                 throw std::runtime_error("pulseaudio did not start");
