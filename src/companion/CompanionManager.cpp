@@ -207,6 +207,7 @@ Task<GeminiLiveSessionSummary> CompanionManager::summarize(
 void CompanionManager::show(const LiveDirective& directive)
 {
     const auto* plan = std::get_if<GeminiLiveTodoPlanDirective>(&directive);
+    if (plan && plan->shouldHidePlan) m_memory.workingContext.notePlan(std::nullopt);
     if (plan && plan->plan)
         m_projects.showPlan(*plan->plan, CompanionProjects::NewPlans::Accept);
     else

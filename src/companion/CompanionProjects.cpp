@@ -245,6 +245,8 @@ void CompanionProjects::showPlan(const GeminiLiveTodoPlan& plan, NewPlans newPla
         startPlan(atWork.place(), plan.titleText,
             itemsOf(plan.tasks, plan.titleText, m_services.clock.now()));
     }
+    if (const auto& shown = atWork.plan())
+        m_services.memory.workingContext.notePlan(shown->titleText);
     m_services.bar.presentPlan();
 }
 

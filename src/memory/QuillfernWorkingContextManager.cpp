@@ -87,6 +87,22 @@ void QuillfernWorkingContextManager::applyTurn(const QString& question, const QS
     appendEvent(EventKind::UserQuestion, question, projectID);
     appendEvent(EventKind::AssistantAnswer, answer, projectID);
     for (const QString& text : news) appendEvent(EventKind::ContextUpdate, text, projectID);
+    commit();
+}
+
+void QuillfernWorkingContextManager::notePlan(const std::optional<QString>& title)
+{
+    m_snapshot.updatedAt = m_clock.now();
+    const auto work = m_work();
+    appendEvent(EventKind::PlanUpdate,
+        title ? "The current task plan is now: " + *title + "."
+              : QString("The visible task plan was cleared."),
+        work ? std::optional(work->projectID) : std::nullopt);
+    commit();
+}
+
+void QuillfernWorkingContextManager::commit()
+{
     m_snapshot = normalizedSnapshot(std::move(m_snapshot));
     if (onSnapshotChanged) onSnapshotChanged();
 }

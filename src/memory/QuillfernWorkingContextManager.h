@@ -30,6 +30,8 @@ public:
     // the project that it was asked in, it is told of in all.
     void applyTurn(const QString& question, const QString& answer, const QStringList& news = {},
         const std::optional<QString>& projectID = {});
+    // The live model shows the plan of that title, or hides the plan.
+    void notePlan(const std::optional<QString>& title);
 
     // Called after every change, so that the context can be stored.
     std::function<void()> onSnapshotChanged;
@@ -37,6 +39,7 @@ public:
 private:
     void appendEvent(QuillfernWorkingContextEventKind kind, const QString& text,
         const std::optional<QString>& projectID);
+    void commit();
 
     const Clock& m_clock;
     const AskForWork m_work;

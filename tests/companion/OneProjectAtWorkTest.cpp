@@ -321,6 +321,23 @@ TEST_F(OneProjectAtWorkTest, AHiddenPlanStaysInItsProject)
     expectPlans({{"Blog", "Draft* Publish"}});
 }
 
+TEST_F(OneProjectAtWorkTest, APlanThatIsShownOrHiddenIsAmongItsProjectsEvents)
+{
+    const auto events = [this] {
+        return companion().memory().workingContext.promptText().section("Recent events:", 1);
+    };
+    const auto other = add("Other");
+    resume(add("Blog", "Draft Publish"));
+    show("Blog", "Draft* Publish");
+    stage->model().onToolCall(GeminiLiveTodoPlanDirective{.shouldHidePlan = true});
+    stage->run(1s);
+    EXPECT_EQ(events(),
+        "\n- [plan_update] The current task plan is now: Blog."
+        "\n- [plan_update] The visible task plan was cleared.");
+    resume(other);
+    EXPECT_EQ(events(), " None.");
+}
+
 TEST_F(OneProjectAtWorkTest, WhoLooksIntoAnotherProjectStaysAtWorkInTheirs)
 {
     const auto other = add("Other", "Sing Dance");

@@ -6,6 +6,7 @@ using namespace std::chrono_literals;
 
 namespace {
 constexpr std::chrono::milliseconds transcriptionTime = 3s;
+constexpr std::chrono::milliseconds behindAnswer = 1s;
 constexpr int syllablePieces = 6; // of 10 ms
 }
 
@@ -21,7 +22,7 @@ void HeardWords::reset()
 bool HeardWords::areAwaited() const
 {
     return (m_spokenAt && m_spokenAt->msecsTo(m_clock.now()) < transcriptionTime.count())
-        || (m_place && !m_place->hasWords && !m_place->isAnswered);
+        || (m_place && !m_place->hasWords && !m_place->answeredAt);
 }
 
 Task<> HeardWords::arrival(std::stop_token stop)
@@ -37,7 +38,7 @@ Task<> HeardWords::arrival(std::stop_token stop)
 
 void HeardWords::hearSound(const QByteArray& pcm16, int sampleRate)
 {
-    if (m_place && m_place->isAnswered) releasePlace();
+    if (m_place && m_place->answeredAt) releasePlace();
     if (!m_meter) m_meter.emplace(sampleRate);
     for (qsizetype at = 0; at + 1 < pcm16.size(); at += 2) {
         m_unmeasured.push_back(float(qFromLittleEndian<qint16>(pcm16.constData() + at)) / 32768);
@@ -50,15 +51,18 @@ void HeardWords::hearSound(const QByteArray& pcm16, int sampleRate)
 
 void HeardWords::endSpeech()
 {
-    releasePlace();
+    m_place = std::nullopt;
     holdPlace();
+    m_place->awaitsName = true;
     if (!m_place->hasWords) m_spokenAt = m_clock.now();
 }
 
 void HeardWords::endSpeech(const QString& utteranceID)
 {
     if (m_utterancePlaces.contains(utteranceID)) return;
-    endSpeech();
+    // The talk key has held its place already, and something may have been typed since.
+    if (!m_place || !m_place->awaitsName) endSpeech();
+    m_place->awaitsName = false;
     m_spokenAt = m_clock.now();
     m_utterancePlaces[utteranceID] = m_place->entryID;
 }
@@ -72,12 +76,19 @@ void HeardWords::holdPlace()
 
 void HeardWords::endAnswer()
 {
-    if (m_place) m_place->isAnswered = true;
+    if (m_place && !m_place->answeredAt) m_place->answeredAt = m_clock.now();
+}
+
+void HeardWords::releasePlace()
+{
+    const bool mayWordsFollow = m_place && !m_place->hasWords && m_place->answeredAt
+        && m_place->answeredAt->msecsTo(m_clock.now()) < behindAnswer.count();
+    if (!mayWordsFollow) m_place = std::nullopt;
 }
 
 void HeardWords::beginSpeech()
 {
-    if (m_place && (m_place->hasWords || m_place->isAnswered)) releasePlace();
+    if (m_place && (m_place->hasWords || m_place->answeredAt)) releasePlace();
 }
 
 HeardWords::Words HeardWords::addPiece(const QString& piece)

@@ -32,7 +32,8 @@ public:
     void endAnswer();
     // Words from now on are new ones, unless the running answer still lacks its question.
     void beginSpeech();
-    void releasePlace() { m_place = std::nullopt; }
+    // Unless its words may still follow the end of their answer.
+    void releasePlace();
 
     // Late are the words of a speech that is known to be over. They tell nothing of the present.
     enum class Words { New, Late };
@@ -42,8 +43,9 @@ public:
 private:
     struct Place {
         qint64 entryID = 0;
+        bool awaitsName = false; // of an utterance that has ended
         bool hasWords = false;
-        bool isAnswered = false;
+        std::optional<QDateTime> answeredAt;
     };
 
     Words add(const QString& text, std::optional<qint64> entryID);

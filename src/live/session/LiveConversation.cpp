@@ -80,7 +80,10 @@ void LiveConversation::userActed()
 void LiveConversation::userAsks()
 {
     userActed();
-    m_speech.holdTalkKey(false); // a click may have opened the microphone and left it so
+    // A click may have opened the microphone and left it so. What was said since ends here.
+    if (m_speech.isActivityOpen()) setMicrophoneMuted(true);
+    m_speech.endActivity();
+    m_speech.holdTalkKey(false);
 }
 
 void LiveConversation::appendUserText(const QString& text)
@@ -159,6 +162,7 @@ void LiveConversation::setScreenLocked(bool isLocked)
 void LiveConversation::beginSpeechWithKey()
 {
     sendCurrentScreenContext("user speech started");
+    m_transcripts.completeEntry(Speaker::Gemini); // it may have waited for a search
     m_heard.beginSpeech();
     m_userActed();
     startUserTurnListening();

@@ -29,6 +29,7 @@ public:
         return m_line.isTalkKeyHeld || m_line.isActivityOpen || m_line.isUtteranceOpen;
     }
     bool isTalkKeyHeld() const { return m_line.isTalkKeyHeld; }
+    bool isActivityOpen() const { return m_line.isActivityOpen; }
     void holdTalkKey(bool isHeld);
     // Hands-free, where the provider tells.
     void setUtteranceOpen(bool isOpen) { m_line.isUtteranceOpen = isOpen; }

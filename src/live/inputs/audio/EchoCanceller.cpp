@@ -17,8 +17,11 @@ void doubleRate(std::span<const float> sound, std::span<float> result, float& la
 
 }
 
-EchoCanceller::EchoCanceller() : m_processing(webrtc::AudioProcessing::Create())
+EchoCanceller::EchoCanceller(EchoTracker room)
+    : m_echo(std::move(room))
+    , m_processing(webrtc::AudioProcessing::Create())
 {
+    m_echo.rewind(0);
     m_processing->high_pass_filter()->Enable(true);
     m_processing->noise_suppression()->Enable(true);
 }

@@ -14,8 +14,10 @@ public:
     static constexpr int playedRate = EchoPath::sampleRate;
     static constexpr int capturedRate = 2 * playedRate;
 
-    EchoCanceller();
+    // With what an earlier one has learnt of the room, and nothing else of its sound.
+    explicit EchoCanceller(EchoTracker room = {});
     ~EchoCanceller();
+    EchoTracker room() const { return m_echo; }
 
     // What was just sent to the speaker.
     void addPlayed(std::span<const float> samples) { m_echo.addPlayed(samples); }

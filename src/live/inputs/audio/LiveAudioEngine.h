@@ -69,8 +69,8 @@ public:
     // Drops all that is scheduled. Later buffers play at once.
     virtual void flushPlayback() = 0;
 
-    // Ends everything; the next tap or buffer starts anew. Kept voice processing remembers the
-    // room it has learnt.
+    // Ends everything; the next tap or buffer starts anew. The room that was learnt is remembered,
+    // and with kept voice processing also how loud it is and what was just said in it.
     virtual void teardown(VoiceProcessing processing) = 0;
 
 protected:

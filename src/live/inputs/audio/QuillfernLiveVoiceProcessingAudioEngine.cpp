@@ -60,7 +60,9 @@ void QuillfernLiveVoiceProcessingAudioEngine::teardown(VoiceProcessing processin
     m_engineQueue.runBlocking([&] {
         m_tap.reset();
         close();
-        if (processing == VoiceProcessing::Disable) m_echoCanceller.reset();
+        if (processing == VoiceProcessing::Keep || !m_echoCanceller) return;
+        m_room = m_echoCanceller->room();
+        m_echoCanceller.reset();
     });
 }
 
@@ -68,7 +70,7 @@ void QuillfernLiveVoiceProcessingAudioEngine::configureVoiceProcessingGraph()
 {
     if (m_connection && !m_connection->isLost()) return;
     close();
-    if (!m_echoCanceller) m_echoCanceller.emplace();
+    if (!m_echoCanceller) m_echoCanceller.emplace(m_room);
     m_connection = std::make_unique<PulseConnection>(
         m_hurries, [this] { m_engineQueue.add([this] { recover(); }); });
 }

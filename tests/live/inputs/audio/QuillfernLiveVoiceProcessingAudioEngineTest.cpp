@@ -145,6 +145,30 @@ TEST(VoiceProcessingAudioEngine, removesItsOwnVoiceWhileBothSpeak)
     EXPECT_GT(decibelsOf(person, samples, 48000, start), -10);
 }
 
+TEST(VoiceProcessingAudioEngine, knowsTheRoomFromTheLastSession)
+{
+    PrivateSoundServer server;
+    QuillfernLiveVoiceProcessingAudioEngine engine;
+    const auto hearsPersonOver = [&](double secondsOfVoice, double secondsOfPerson) {
+        std::atomic<bool> isHeard = false;
+        std::atomic<bool> hasEnded = false;
+        engine.installInputTap(1024, [&](const AudioBuffer& buffer) {
+            if (buffer.speechOverVoice > 0 && !hasEnded) isHeard = true;
+        });
+        Room room(server, voice(2, 48000, secondsOfPerson));
+        const auto answer = voice(1, 24000, secondsOfVoice);
+        const auto later = answer.begin() + 24000 * 4 / 10;
+        engine.schedulePlaybackBuffer({{24000, 1}, {answer.begin(), later}}, [&] { room.speak(); });
+        engine.schedulePlaybackBuffer(
+            {{24000, 1}, {later, answer.end()}}, [&] { hasEnded = true; });
+        EXPECT_TRUE(waitUntil([&] { return hasEnded.load(); }));
+        engine.teardown(VoiceProcessing::Disable);
+        return isHeard.load();
+    };
+    hearsPersonOver(5, 0);
+    EXPECT_TRUE(hearsPersonOver(1.8, 2));
+}
+
 TEST(VoiceProcessingAudioEngine, fallsSilentAtOnceAndPlaysOn)
 {
     PrivateSoundServer server;

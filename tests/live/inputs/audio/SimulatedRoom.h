@@ -42,6 +42,8 @@ public:
         for (Reflection& reflection : m_reflections) reflection.gain /= std::sqrt(power);
     }
 
+    void beginNextSession() { m_canceller.emplace(m_canceller->room()); }
+
     // Plays an answer, and waits for as long as its echo is kept out. `beside` is heard from
     // `second` on. Returns the second in which the voice was stopped.
     std::optional<double> play(const Samples& answer, const Samples& beside = {}, double second = 0)
@@ -59,10 +61,10 @@ public:
         constexpr size_t piece = rate / 100;
         for (size_t at = 0; at + piece <= sound.size(); at += piece) {
             const auto rest = std::span(answer).subspan(std::min(at / 2, answer.size()));
-            m_canceller.addPlayed(rest.first(std::min(piece / 2, rest.size())));
-            const float speech = m_canceller.clean(
+            m_canceller->addPlayed(rest.first(std::min(piece / 2, rest.size())));
+            const float speech = m_canceller->clean(
                 std::span(sound).subspan(at, piece), std::chrono::milliseconds(conditions.latency));
-            const Samples missed = m_canceller.takeMissedSpeech();
+            const Samples missed = m_canceller->takeMissedSpeech();
             if (!stop && (!missed.empty() || detector.hears(powerLevel(speech), 0.01)))
                 stop = double(at + piece) / rate;
             const size_t count = std::min(missed.size(), at + piece);
@@ -112,6 +114,6 @@ private:
 
     std::mt19937 m_random;
     std::vector<Reflection> m_reflections;
-    EchoCanceller m_canceller;
+    std::optional<EchoCanceller> m_canceller{std::in_place};
     Samples m_cleaned;
 };

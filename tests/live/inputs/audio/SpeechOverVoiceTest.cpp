@@ -94,6 +94,22 @@ TEST(SpeechOverVoice, GetsUsedToAnotherSpeaker)
     }
 }
 
+TEST(SpeechOverVoice, OtherDevicesInTheNextSessionStopNoVoice)
+{
+    const Conditions sessions[] = {{.echo = 0}, {.echo = 1.5f}, {.microphone = -22, .noise = -50},
+        {.echo = 1.5f, .latency = 150, .untold = 180}, {.echo = 0.2f}};
+    for (const unsigned seed : seeds()) {
+        SimulatedRoom room({}, seed);
+        for (unsigned number = 0; const Conditions& conditions : sessions) {
+            room.conditions = conditions;
+            room.rearrange();
+            EXPECT_EQ(room.play(answers()[(seed + ++number) % 4]), std::nullopt)
+                << "session " << number << ", seed " << seed;
+            room.beginNextSession();
+        }
+    }
+}
+
 TEST(SpeechOverVoice, PeopleAreHeardWithinHalfASecond)
 {
     const struct {
