@@ -62,6 +62,8 @@ static std::pair<int, End> run(int argc, char** argv)
         }
     }
 
+    // With several screens Qt would else take no notice of the desktop's panels.
+    qputenv("QT_RELY_ON_NET_WORKAREA_ATOM", "1");
     WebPanelEngine::prepare();
     leaveOutChatter();
     QApplication application(argc, argv);

@@ -24,7 +24,7 @@ void Panel::showExactlyAt(const QRect& geometry)
         m_engine.places().addPanel(*m_window);
     }
     setGeometry(geometry);
-    m_window->show();
+    m_window->showNormal();
     m_window->raise();
     m_window->activateWindow();
 }

@@ -1,5 +1,6 @@
 #include "PanelPlacement.h"
 
+#include "platform/DesktopHabits.h"
 #include "webpanel/WholePixels.h"
 
 #include <QCursor>
@@ -14,12 +15,12 @@ static const QScreen& screenAt(QPoint point)
     return screen ? *screen : *QGuiApplication::primaryScreen();
 }
 
-QRect screenUnderPointer() { return screenAt(QCursor::pos()).availableGeometry(); }
+QRect screenUnderPointer() { return workAreaOf(screenAt(QCursor::pos())); }
 
 QRect screenOf(const QRect& panel)
 {
     const QScreen* screen = QGuiApplication::screenAt(panel.center());
-    return screen ? screen->availableGeometry() : screenUnderPointer();
+    return screen ? workAreaOf(*screen) : screenUnderPointer();
 }
 
 QSize sizeOn(const QRect& screen, QSize wanted)

@@ -1,5 +1,11 @@
 #pragma once
 
+class QRect;
+class QScreen;
+
+// The part of a screen that the desktop's panels leave free.
+QRect workAreaOf(const QScreen& screen);
+
 // In points from the top of the main screen's free area: how far the desktop's notifications reach
 // where they appear below unmanaged windows. 0 on most desktops.
 int roomForNotifications();

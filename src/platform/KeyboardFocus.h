@@ -12,5 +12,10 @@ std::uint32_t focusedWindow();
 // topmost one gets the keys.
 void focusWindow(std::uint32_t window, std::uint32_t time = 0);
 
-// Whether the native event only tells the window that a shortcut of the desktop is held down.
-bool isFocusLostToShortcut(const void* event, std::uint32_t window);
+// False for a window that has been closed or put away.
+bool canBeFocused(std::uint32_t window);
+
+// What a native event tells the window. `ToShortcut` only says that one of the desktop's is held
+// down.
+enum class FocusLoss { None, ToShortcut, ToWindow };
+FocusLoss focusLossIn(const void* event, std::uint32_t window);

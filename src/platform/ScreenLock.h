@@ -1,5 +1,6 @@
 #pragma once
 
+#include "DisplayWatch.h"
 #include "base/Published.h"
 
 #include <QObject>
@@ -19,8 +20,11 @@ private Q_SLOTS:
 
 private:
     void followLoginSession();
+    void followXScreenSaver(xcb_connection_t* connection);
     void update();
 
     bool m_hasShield = false; // the screen saver's
     bool m_isSessionLocked = false; // as the login manager knows it
+    bool m_isBehindXScreenSaver = false;
+    const DisplayWatch m_watch;
 };

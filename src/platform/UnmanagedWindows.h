@@ -1,13 +1,11 @@
 #pragma once
 
-#include <QSocketNotifier>
+#include "DisplayWatch.h"
 
 #include <cstdint>
-#include <memory>
 #include <vector>
 
 class QWidget;
-struct xcb_connection_t;
 
 // Windows that belong to no window manager: none can close, tile or minimize them, leave them on
 // one workspace, or hand them the keyboard. While this lives they stay above all managed windows.
@@ -15,7 +13,6 @@ struct xcb_connection_t;
 class UnmanagedWindows {
 public:
     UnmanagedWindows();
-    ~UnmanagedWindows();
 
     // Makes it one of them, before it is shown for the first time.
     static void add(QWidget& window);
@@ -23,9 +20,7 @@ public:
     static std::vector<std::uint32_t> shown();
 
 private:
-    void readEvents();
-    void restack();
+    static void restack(xcb_connection_t* connection);
 
-    const std::shared_ptr<xcb_connection_t> m_connection;
-    std::unique_ptr<QSocketNotifier> m_notifier;
+    const DisplayWatch m_watch;
 };

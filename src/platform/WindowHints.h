@@ -11,16 +11,19 @@ class QWindow;
 // Where a point is in pixels, and back. Points have gaps between screens that are scaled.
 QPoint pixelsOf(QPointF point, const QScreen& screen);
 QPoint pointOf(QPoint pixels, const QScreen& screen);
+const QScreen& screenWith(QPoint pixel, const QScreen& otherwise);
 
 // The next two are to be called each time before the window is shown.
 
-// Lets the window stay when the user changes to another desktop. Window managers raise a window
-// that asks for it later.
+// Lets the window stay when the user changes to another desktop.
 void showOnAllDesktops(const QWindow& window);
 
 // Lets the window stay while another program is in use. Some window managers hide the tool windows
 // of all programs but the active one.
 void showWhileOthersAreActive(QWindow& window);
+
+// KWin overhears showOnAllDesktops(), and is asked once it manages the window.
+void askForAllDesktops(const QWindow& window);
 
 // The window's edges that are only there for its shadow. Window managers let them leave the screen.
 void tellShadow(const QWindow& window, const QMargins& shadow);

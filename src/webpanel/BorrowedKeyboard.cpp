@@ -1,6 +1,7 @@
 #include "BorrowedKeyboard.h"
 
 #include "platform/KeyboardFocus.h"
+#include "platform/Pointer.h"
 #include "platform/UnmanagedWindows.h"
 
 #include <QCoreApplication>
@@ -33,8 +34,27 @@ void BorrowedKeyboard::take()
     if (!std::ranges::count(UnmanagedWindows::shown(), focused)) lender = focused;
     connect(m_window.windowHandle(), &QWindow::visibleChanged, this,
         &BorrowedKeyboard::followVisibility, Qt::UniqueConnection);
-    if (!m_clicksElsewhere) m_clicksElsewhere.emplace([this] { m_afterClick.start(); });
+    if (!m_clicksElsewhere)
+        m_clicksElsewhere.emplace([this] {
+            m_lenderMayCloseUntil = {};
+            // A click on an on-screen keyboard, or on the words of an input method, is typing.
+            if (isPointerOver(lender)) giveBackAfterClick();
+        });
+    if (!m_inputSourceShortcut) m_inputSourceShortcut.emplace();
+    if (canBeFocused(lender)) m_lenderMayCloseUntil.setRemainingTime(std::chrono::seconds(1));
     focusWindow(windowID());
+}
+
+// Where the desktop has handed the keyboard on, and not the user.
+bool BorrowedKeyboard::takeAgain()
+{
+    if (!m_inputSourceShortcut || std::ranges::count(UnmanagedWindows::shown(), focusedWindow()))
+        return false;
+    if (m_inputSourceShortcut->wasPressedLast())
+        focusWindow(windowID()); // GNOME takes it for its switcher, and once more when that goes
+    else if (!m_lenderMayCloseUntil.hasExpired() && !canBeFocused(lender))
+        take(); // a launcher closes when it loses the keyboard, and another window is activated
+    return isTaken();
 }
 
 void BorrowedKeyboard::enter(Qt::FocusReason reason)
@@ -48,6 +68,7 @@ void BorrowedKeyboard::enter(Qt::FocusReason reason)
 
 void BorrowedKeyboard::giveBackAsOf(std::uint32_t time)
 {
+    m_inputSourceShortcut.reset();
     if (isTaken()) focusWindow(lender, time);
 }
 
@@ -64,12 +85,16 @@ bool BorrowedKeyboard::eventFilter(QObject*, QEvent* event)
         if (const auto reason = std::exchange(m_entry, std::nullopt)) onEntered(*reason);
     } else if (!isTaken()) {
         m_clicksElsewhere.reset();
+        m_inputSourceShortcut.reset();
     }
     return false;
 }
 
-// Else the keyboard would go back in the middle of a shortcut, which then hits the window behind.
+// Qt isn't told of a loss that doesn't last. The field would lose its caret, and the keyboard would
+// go back in the middle of a shortcut, which then hits the window behind.
 bool BorrowedKeyboard::nativeEventFilter(const QByteArray& type, void* event, qintptr*)
 {
-    return type == "xcb_generic_event_t" && isFocusLostToShortcut(event, windowID());
+    if (type != "xcb_generic_event_t") return false;
+    const FocusLoss loss = focusLossIn(event, windowID());
+    return loss == FocusLoss::ToShortcut || (loss == FocusLoss::ToWindow && takeAgain());
 }

@@ -1,8 +1,10 @@
 #pragma once
 
 #include "platform/ClicksElsewhere.h"
+#include "platform/InputSourceShortcut.h"
 
 #include <QAbstractNativeEventFilter>
+#include <QDeadlineTimer>
 #include <QTimer>
 #include <QWidget>
 
@@ -21,6 +23,8 @@ public:
     void enter(Qt::FocusReason reason);
     // To the managed window that had it last.
     void giveBack() { giveBackAsOf(0); }
+    // The same, unless the click elsewhere that has just been made gives it to another one.
+    void giveBackAfterClick() { m_afterClick.start(); }
 
     bool isTaken() const;
     bool isVisible() const { return m_window.isVisible(); }
@@ -33,6 +37,7 @@ public:
 private:
     bool eventFilter(QObject* watched, QEvent* event) override;
     bool nativeEventFilter(const QByteArray& type, void* event, qintptr*) override;
+    bool takeAgain();
     void giveBackAsOf(std::uint32_t time);
     void followVisibility(bool isVisible);
     std::uint32_t windowID() const { return std::uint32_t(m_window.internalWinId()); }
@@ -40,5 +45,7 @@ private:
     QWidget& m_window;
     std::optional<Qt::FocusReason> m_entry; // until the window is active
     std::optional<ClicksElsewhere> m_clicksElsewhere; // while it has the keyboard
+    std::optional<InputSourceShortcut> m_inputSourceShortcut; // likewise, until it is given back
+    QDeadlineTimer m_lenderMayCloseUntil;
     QTimer m_afterClick;
 };

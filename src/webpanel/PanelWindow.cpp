@@ -62,7 +62,8 @@ QSize PanelWindow::fixSize()
         handle->setMinimumSize(size);
         handle->setMaximumSize(size);
         handle->setBaseSize(size); // at 150 % Qt allows only every second pixel, counted from here
-        tellShadow(*handle, rim());
+        const QMargins shadow = rim() * devicePixelRatio();
+        if (std::exchange(m_toldShadow, shadow) != shadow) tellShadow(*handle, rim());
     }
     return size;
 }
@@ -78,6 +79,7 @@ void PanelWindow::showEvent(QShowEvent*)
 void PanelWindow::settle()
 {
     if (std::exchange(m_isSettled, true)) return;
+    askForAllDesktops(*windowHandle());
     correctPosition(*windowHandle(), m_place);
     updateClickArea();
 }

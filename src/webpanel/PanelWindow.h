@@ -43,5 +43,6 @@ private:
     bool m_isMovedPastQt = false; // which may not know yet
     QSize m_size; // that it was given last
     double m_scale = 0; // of the screen on which it got it
+    std::optional<QMargins> m_toldShadow; // in pixels
     bool m_isSettled = false;
 };

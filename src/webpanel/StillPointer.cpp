@@ -36,8 +36,13 @@ bool StillPointer::eventFilter(QObject* watched, QEvent* event)
         // Its handle gets each click before any of its widgets does.
         if (type == QEvent::Show) m_window.windowHandle()->installEventFilter(this);
         if (type == QEvent::Hide) m_area = {};
-        const bool isPlaced = type == QEvent::Move || type == QEvent::Resize;
-        if (type == QEvent::Show || (isPlaced && m_window.isVisible()))
+        const bool isPlaced =
+            (type == QEvent::Move || type == QEvent::Resize) && m_window.isVisible();
+        // What the program hasn't moved itself is being dragged, and catches up with the pointer.
+        // Some window managers tell of that only when the button is up again.
+        if (isPlaced && event->spontaneous())
+            m_area = m_window.geometry();
+        else if (isPlaced || type == QEvent::Show)
             followWindow(m_window.geometry());
         return false;
     }

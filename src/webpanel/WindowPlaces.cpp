@@ -17,10 +17,17 @@ bool WindowPlaces::eventFilter(QObject* watched, QEvent* event)
     if (type != QEvent::Show && type != QEvent::Hide && type != QEvent::Move
         && type != QEvent::Resize)
         return false;
-    std::vector<QRect> shown;
+    m_shown.clear();
     for (const auto& panel : m_panels)
         if (panel && panel->isVisible() && (type != QEvent::Hide || panel != watched))
-            shown.push_back(panel->panelGeometry());
-    if (shown != panels()) panels.set(std::move(shown));
+            m_shown.push_back(panel->panelGeometry());
+    publish();
     return false;
+}
+
+void WindowPlaces::publish()
+{
+    std::vector<QRect> all = m_shown;
+    if (!m_inFront.area().isEmpty()) all.push_back(m_inFront.area());
+    if (all != panels()) panels.set(std::move(all));
 }

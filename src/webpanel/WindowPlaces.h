@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/Published.h"
+#include "platform/WindowInFront.h"
 
 #include <QObject>
 #include <QPointer>
@@ -15,13 +16,17 @@ public:
     // For as long as the window lives.
     void addPanel(PanelWindow& window);
 
-    // Those that are shown
+    // Those that are shown, and another program's window that is to be in front
     PublishedBy<WindowPlaces, std::vector<QRect>> panels;
     // Empty while it is hidden
     QRect bar;
 
 private:
     bool eventFilter(QObject* watched, QEvent* event) override;
+    void publish();
 
     std::vector<QPointer<PanelWindow>> m_panels;
+    std::vector<QRect> m_shown; // of these
+    WindowInFront m_inFront;
+    const Observation m_frontChanges = m_inFront.area.observeChanges([this](QRect) { publish(); });
 };

@@ -20,6 +20,21 @@ test("Another answer opens at its start", async () => {
     assert.equal(await topic.evaluate((place) => place.scrollTop), 0);
 });
 
+test("A long answer leaves the small bar's field its room", async () => {
+    await show("?surface=adaptive-bar&state=notice");
+    const { content, textPrompt } = await madeUpState();
+    await send("adaptiveBar/state", {
+        layout: { width: 360, height: 94 },
+        content: { ...content, minimizedText: "I can read a terminal. ".repeat(9), canExpandMinimizedContent: true },
+        textPrompt: { ...textPrompt, isEnabled: true, showsMinimizedPrompt: true },
+    });
+    await page.getByRole("textbox").waitFor();
+    assert.equal((await page.locator(".two-lines").boundingBox()).height, 2 * 20);
+    const field = await page.locator(".small-prompt").boundingBox();
+    const panel = await page.locator("main").boundingBox();
+    assert.ok(field.y + field.height <= panel.y + panel.height);
+});
+
 test("The companion panel has no empty paper below a long talk", async () => {
     await show("?surface=companion&state=live");
     const { session } = await madeUpState();

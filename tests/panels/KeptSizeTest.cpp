@@ -1,5 +1,6 @@
 #include "panels/Panel.h"
 #include "panels/PanelPlacement.h"
+#include "platform/linux/Xcb.h"
 #include "support/DesktopInput.h"
 #include "support/SamplePanel.h"
 
@@ -40,18 +41,13 @@ protected:
     {
         const QPoint from = shown().topLeft();
         const QPoint head = from + QPoint(120, 20);
-        // A panel that has just changed below the pointer takes no press, and the window manager
-        // needs a moment to take over.
+        movePointer(head);
+        input({"mousedown", "1"});
+        // The window manager needs a moment to take over.
+        int step = 0;
         EXPECT_TRUE(waitUntil([&] {
-            movePointer(head);
-            input({"mousedown", "1"});
-            const QDeadlineTimer patience(3000);
-            for (int step = 0; !patience.hasExpired(); ++step) {
-                movePointer(head + QPoint(30 + step % 30, 30));
-                if (shown().topLeft() != from) return true;
-            }
-            input({"mouseup", "1"});
-            return false;
+            movePointer(head + QPoint(30 + step++ % 30, 30));
+            return shown().topLeft() != from;
         }));
         for (int step = 1; step <= 10; ++step) movePointer(head + (place - head) * step / 10);
         letWindowManagerAnswer();
@@ -105,6 +101,41 @@ TEST_F(KeptSizeTest, IsNeitherMaximizedNorTiled)
 
     panel.setGeometry({100, 100, 400, 500}); // its own wish counts
     EXPECT_TRUE(comesToBe({400, 500}));
+}
+
+TEST_F(KeptSizeTest, TakesAPressRightAfterADragUpwards)
+{
+    panel.setGeometry({QPoint(100, 400), size});
+    ASSERT_TRUE(waitUntil([&] { return shown().top() > 300; }));
+    dragTo({220, 100}); // with each step the pointer leaves it
+    int grabs = 0;
+    panel.window()->host().dragOverlay().onGrabbed = [&] { ++grabs; };
+    input({"mousedown", "1"});
+    EXPECT_TRUE(waitUntil([&] { return grabs == 1; }));
+    letWindowManagerAnswer();
+    input({"mouseup", "1"});
+}
+
+TEST_F(KeptSizeTest, IsOnAllDesktopsAndComesBackWhenItWasMinimized)
+{
+    if (qgetenv("TEST_WINDOW_MANAGER") == "i3") GTEST_SKIP() << "it puts no window away";
+    xcb_connection_t* const connection = displayConnection();
+    const auto window = xcb_window_t(panel.window()->winId());
+    input({"set_num_desktops", "2"});
+    panel.hide();
+    panel.show({QPoint(100, 200), size});
+    letWindowManagerAnswer();
+    EXPECT_TRUE(waitUntil([&] {
+        return idProperty(connection, window, atomNamed(connection, "_NET_WM_DESKTOP")) == ~0U;
+    }));
+
+    input({"windowminimize", QString::number(window)});
+    ASSERT_TRUE(waitUntil([&] { return panel.window()->isMinimized(); }));
+    panel.show({QPoint(100, 200), size});
+    EXPECT_TRUE(waitUntil([&] {
+        return managedStateOf(connection, window, atomNamed(connection, "WM_STATE"))
+            == ManagedState::Shown;
+    }));
 }
 
 TEST_F(KeptSizeTest, IsWholeOnAScreenOfAnotherScale)

@@ -19,7 +19,7 @@ AdaptiveBarScreens connectedBarScreens()
     for (const QScreen* screen : QGuiApplication::screens()) {
         const auto display = std::ranges::find(displays, screen->name(), &SharedScreen::name);
         screens.push_back({.number = display == displays.end() ? 0 : display->number,
-            .visibleFrame = screen->availableGeometry()});
+            .visibleFrame = workAreaOf(*screen)});
     }
     if (!screens.empty()) screens.front().visibleFrame.adjust(0, roomForNotifications(), 0, 0);
     return screens;

@@ -106,8 +106,8 @@ void AdaptiveBarWindow::followWaysToStart(bool isOpen)
     if (isOpen) {
         m_hasKeyboardForWays = !keyboard.isTaken();
         keyboard.take();
-        m_clicksElsewhere.emplace([this] {
-            m_hasKeyboardForWays = false; // it goes where the click went
+        m_clicksElsewhere.emplace([this, &keyboard] {
+            if (std::exchange(m_hasKeyboardForWays, false)) keyboard.giveBackAfterClick();
             later(this, [this] { m_manager.dismissLiveStartChooser(); });
         });
     } else {
@@ -242,8 +242,8 @@ AdaptiveBarFrames AdaptiveBarWindow::framesAtItsPlace(const QRectF& visibleFrame
     if (m_isPutDownByUser) return frames;
     if (const auto clear = clearOf(m_places.panels(), frames, m_shape.strip, visibleFrame))
         return *clear;
-    // In the lower left corner the small bar covers neither a panel's head nor its buttons.
-    return m_shape.handle == Handle::UpperEdge ? frames : at({0, 0});
+    // In the lower right corner the small bar covers neither a panel's head nor its buttons.
+    return m_shape.handle == Handle::UpperEdge ? frames : at({1, 0});
 }
 
 void AdaptiveBarWindow::glideTo(const AdaptiveBarFrames& frames)
@@ -316,16 +316,6 @@ void AdaptiveBarWindow::beginDrag()
     m_draggedFrom = pixelsOf(m_frames.card.topLeft(), *m_card.screen());
     m_manager.change([](AdaptiveBarState& state) { state.content.isDragging = true; });
     showSnapGuide();
-}
-
-static const QScreen& screenWith(QPoint pixel, const QScreen& otherwise)
-{
-    for (const QScreen* screen : QGuiApplication::screens()) {
-        const QRect area = screen->geometry();
-        if (QRect(area.topLeft(), area.size() * screen->devicePixelRatio()).contains(pixel))
-            return *screen;
-    }
-    return otherwise;
 }
 
 void AdaptiveBarWindow::drag(QPoint offset)

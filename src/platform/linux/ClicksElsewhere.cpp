@@ -4,44 +4,10 @@
 
 #include <xcb/xinput.h>
 
-ClicksElsewhere::ClicksElsewhere(std::function<void()> onClick)
-    : m_onClick(std::move(onClick))
-    , m_connection(openXcbConnection())
-{
-    xcb_connection_t* const connection = m_connection.get();
-    if (!displayConnection() || xcb_connection_has_error(connection)) return;
-    selectRawInput(connection, XCB_INPUT_XI_EVENT_MASK_RAW_BUTTON_PRESS);
-    xcb_flush(connection);
-    m_notifier = std::make_unique<QSocketNotifier>(
-        xcb_get_file_descriptor(connection), QSocketNotifier::Read);
-    QObject::connect(
-        m_notifier.get(), &QSocketNotifier::activated, m_notifier.get(), [this] { readEvents(); });
-}
-
-ClicksElsewhere::~ClicksElsewhere() = default;
-
-void ClicksElsewhere::readEvents()
-{
-    bool isElsewhere = false;
-    while (const XcbReply<xcb_generic_event_t> event{xcb_poll_for_event(m_connection.get())}) {
-        if ((event->response_type & 0x7f) != XCB_GE_GENERIC) continue;
-        const auto& press = reinterpret_cast<const xcb_input_raw_button_press_event_t&>(*event);
-        const bool isClick =
-            press.detail == XCB_BUTTON_INDEX_1 || press.detail == XCB_BUTTON_INDEX_3;
-        if (!isClick || isPointerOverOwnWindow()) continue;
-        isElsewhere = true;
-        m_lastClickTime = press.time;
-    }
-    if (xcb_connection_has_error(m_connection.get())) m_notifier->setEnabled(false);
-    const auto onClick = m_onClick; // it may destroy this object
-    if (isElsewhere) onClick();
-}
-
 // A window's id tells which connection has made it. Window managers and trays put windows into
 // their own, so look at the innermost one.
-bool ClicksElsewhere::isPointerOverOwnWindow() const
+static bool isPointerOverOwnWindow(xcb_connection_t* connection)
 {
-    xcb_connection_t* const connection = m_connection.get();
     xcb_window_t window = rootWindow(connection);
     for (xcb_window_t child = window; child != XCB_WINDOW_NONE;) {
         window = child;
@@ -51,4 +17,30 @@ bool ClicksElsewhere::isPointerOverOwnWindow() const
     }
     const xcb_setup_t& own = *xcb_get_setup(displayConnection());
     return (window & ~own.resource_id_mask) == own.resource_id_base;
+}
+
+ClicksElsewhere::ClicksElsewhere(std::function<void()> onClick)
+    : m_onClick(std::move(onClick))
+    , m_watch(
+          [](auto connection) {
+              selectRawInput(connection, XCB_INPUT_XI_EVENT_MASK_RAW_BUTTON_PRESS);
+          },
+          [this](auto connection) { readEvents(connection); })
+{
+}
+
+void ClicksElsewhere::readEvents(xcb_connection_t* connection)
+{
+    bool isElsewhere = false;
+    while (const XcbReply<xcb_generic_event_t> event{xcb_poll_for_event(connection)}) {
+        if ((event->response_type & 0x7f) != XCB_GE_GENERIC) continue;
+        const auto& press = reinterpret_cast<const xcb_input_raw_button_press_event_t&>(*event);
+        const bool isClick =
+            press.detail == XCB_BUTTON_INDEX_1 || press.detail == XCB_BUTTON_INDEX_3;
+        if (!isClick || isPointerOverOwnWindow(connection)) continue;
+        isElsewhere = true;
+        m_lastClickTime = press.time;
+    }
+    const auto onClick = m_onClick; // it may destroy this object
+    if (isElsewhere) onClick();
 }

@@ -3,15 +3,26 @@
 #include "Xcb.h"
 
 #include <QProcess>
+#include <QScreen>
 #include <QSettings>
 #include <QStandardPaths>
+
+// The desktop tells one rectangle for all screens. Where they differ in size, it may leave out far
+// more of one than any panel takes, or all of it.
+QRect workAreaOf(const QScreen& screen)
+{
+    const QRect whole = screen.geometry();
+    const QRect free = screen.availableGeometry();
+    const QSize least = whole.size() * 0.8;
+    const bool isLikely = free.width() >= least.width() && free.height() >= least.height();
+    return isLikely || screen.virtualSiblings().size() == 1 ? free : whole;
+}
 
 int roomForNotifications()
 {
     xcb_connection_t* connection = displayConnection();
     if (!connection) return 0;
-    const xcb_window_t manager = idProperty(
-        connection, rootWindow(connection), atomNamed(connection, "_NET_SUPPORTING_WM_CHECK"));
+    const xcb_window_t manager = windowManagerWindow(connection);
     const QByteArray name =
         windowProperty(connection, manager, atomNamed(connection, "_NET_WM_NAME"));
     return name == "GNOME Shell" ? 140 : 0; // for two lines and a row of buttons

@@ -41,9 +41,14 @@ void focusWindow(std::uint32_t window, std::uint32_t time)
     askWindowManager(connection, topmost, "_NET_ACTIVE_WINDOW", {fromUser, time});
 }
 
-bool isFocusLostToShortcut(const void* event, std::uint32_t window)
+bool canBeFocused(std::uint32_t window)
+{
+    return displayConnection() && isMapped(displayConnection(), window);
+}
+
+FocusLoss focusLossIn(const void* event, std::uint32_t window)
 {
     const auto& change = *static_cast<const xcb_focus_out_event_t*>(event);
-    return change.response_type == XCB_FOCUS_OUT && change.event == window
-        && change.mode == XCB_NOTIFY_MODE_GRAB;
+    if (change.response_type != XCB_FOCUS_OUT || change.event != window) return FocusLoss::None;
+    return change.mode == XCB_NOTIFY_MODE_GRAB ? FocusLoss::ToShortcut : FocusLoss::ToWindow;
 }

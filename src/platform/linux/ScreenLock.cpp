@@ -1,5 +1,7 @@
 #include "platform/ScreenLock.h"
 
+#include "Xcb.h"
+
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QDBusObjectPath>
@@ -7,6 +9,8 @@
 #include <QDBusPendingReply>
 
 ScreenLock::ScreenLock()
+    : m_watch([](auto connection) { selectRootEvents(connection, XCB_EVENT_MASK_PROPERTY_CHANGE); },
+          [this](auto connection) { followXScreenSaver(connection); })
 {
     for (const char* desktop : {"freedesktop", "gnome", "cinnamon", "mate", "xfce"})
         QDBusConnection::sessionBus().connect({}, {}, QString("org.%1.ScreenSaver").arg(desktop),
@@ -31,6 +35,17 @@ void ScreenLock::followLoginSession()
     });
 }
 
+// It says nothing on any bus. The first value of its status is 0 while it shows nothing.
+void ScreenLock::followXScreenSaver(xcb_connection_t* connection)
+{
+    const xcb_atom_t status = atomNamed(connection, "_SCREENSAVER_STATUS");
+    while (const XcbReply<xcb_generic_event_t> event{xcb_poll_for_event(connection)})
+        if (event->response_type == XCB_PROPERTY_NOTIFY
+            && reinterpret_cast<const xcb_property_notify_event_t&>(*event).atom == status)
+            m_isBehindXScreenSaver = idProperty(connection, rootWindow(connection), status) != 0;
+    update();
+}
+
 void ScreenLock::shieldChanged(bool isActive)
 {
     m_hasShield = isActive;
@@ -45,6 +60,6 @@ void ScreenLock::sessionChanged(const QString&, const QVariantMap& changes)
 
 void ScreenLock::update()
 {
-    const bool isNowLocked = m_hasShield || m_isSessionLocked;
+    const bool isNowLocked = m_hasShield || m_isSessionLocked || m_isBehindXScreenSaver;
     if (isNowLocked != isLocked()) isLocked.set(isNowLocked);
 }

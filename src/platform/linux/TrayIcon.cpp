@@ -1,5 +1,7 @@
 #include "platform/TrayIcon.h"
 
+#include "platform/DesktopHabits.h"
+
 #include <QCursor>
 #include <QGuiApplication>
 #include <QScreen>
@@ -11,7 +13,7 @@ std::optional<QPoint> endOfBottomTaskBar()
 {
     const QScreen* const screen = QGuiApplication::primaryScreen();
     const QRect whole = screen->geometry();
-    const QRect free = screen->availableGeometry();
+    const QRect free = workAreaOf(*screen);
     if (free.top() > whole.top() || free.bottom() == whole.bottom()) return std::nullopt;
     return QPoint(whole.right(), (free.bottom() + whole.bottom()) / 2);
 }

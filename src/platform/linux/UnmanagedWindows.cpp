@@ -16,20 +16,14 @@ static bool isManaged(
     });
 }
 
-UnmanagedWindows::UnmanagedWindows() : m_connection(openXcbConnection())
+UnmanagedWindows::UnmanagedWindows()
+    : m_watch(
+          [](auto connection) { selectRootEvents(connection, XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY); },
+          [](auto connection) {
+              while (dropEvents(connection)) restack(connection);
+          })
 {
-    xcb_connection_t* const connection = m_connection.get();
-    if (!displayConnection() || xcb_connection_has_error(connection)) return;
-    const uint32_t events = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY;
-    xcb_change_window_attributes(connection, rootWindow(connection), XCB_CW_EVENT_MASK, &events);
-    xcb_flush(connection);
-    m_notifier = std::make_unique<QSocketNotifier>(
-        xcb_get_file_descriptor(connection), QSocketNotifier::Read);
-    QObject::connect(
-        m_notifier.get(), &QSocketNotifier::activated, m_notifier.get(), [this] { readEvents(); });
 }
-
-UnmanagedWindows::~UnmanagedWindows() = default;
 
 void UnmanagedWindows::add(QWidget& window)
 {
@@ -47,19 +41,11 @@ std::vector<std::uint32_t> UnmanagedWindows::shown()
     return ids;
 }
 
-void UnmanagedWindows::readEvents()
-{
-    // An answer may bring further events, which wake nobody.
-    while (dropEvents(m_connection.get())) restack();
-    if (xcb_connection_has_error(m_connection.get())) m_notifier->setEnabled(false);
-}
-
 // Those that have got below a managed window go right above the topmost one, in their order.
-void UnmanagedWindows::restack()
+void UnmanagedWindows::restack(xcb_connection_t* connection)
 {
     const auto own = shown();
     if (own.empty()) return;
-    xcb_connection_t* const connection = m_connection.get();
     const xcb_atom_t state = atomNamed(connection, "WM_STATE");
     const auto stack = topLevelWindows(connection);
     const auto lowest = std::ranges::find_first_of(stack, own);

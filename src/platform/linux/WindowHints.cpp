@@ -9,6 +9,8 @@
 
 #include <xcb/xfixes.h>
 
+static constexpr uint32_t allDesktops = 0xFFFFFFFF;
+
 QPoint pixelsOf(QPointF point, const QScreen& screen)
 {
     const QPointF origin = screen.geometry().topLeft();
@@ -21,17 +23,35 @@ QPoint pointOf(QPoint pixels, const QScreen& screen)
     return ((pixels - origin) / screen.devicePixelRatio() + origin).toPoint();
 }
 
+const QScreen& screenWith(QPoint pixel, const QScreen& otherwise)
+{
+    for (const QScreen* screen : QGuiApplication::screens()) {
+        const QRect area = screen->geometry();
+        if (QRect(area.topLeft(), area.size() * screen->devicePixelRatio()).contains(pixel))
+            return *screen;
+    }
+    return otherwise;
+}
+
 void showOnAllDesktops(const QWindow& window)
 {
     xcb_connection_t* connection = displayConnection();
     if (!connection) return;
-    constexpr uint32_t allDesktops = 0xFFFFFFFF;
     xcb_change_property(connection, XCB_PROP_MODE_REPLACE, xcb_window_t(window.winId()),
         atomNamed(connection, "_NET_WM_DESKTOP"), XCB_ATOM_CARDINAL, 32, 1, &allDesktops);
     // xfwm4 takes the desktop for the last one, and goes by this.
     const xcb_atom_t sticky = atomNamed(connection, "_NET_WM_STATE_STICKY");
     xcb_change_property(connection, XCB_PROP_MODE_APPEND, xcb_window_t(window.winId()),
         atomNamed(connection, "_NET_WM_STATE"), XCB_ATOM_ATOM, 32, 1, &sticky);
+}
+
+void askForAllDesktops(const QWindow& window)
+{
+    xcb_connection_t* connection = displayConnection();
+    if (!connection || window.flags().testFlag(Qt::BypassWindowManagerHint)) return;
+    constexpr uint32_t fromApplication = 1;
+    askWindowManager(connection, xcb_window_t(window.winId()), "_NET_WM_DESKTOP",
+        {allDesktops, fromApplication});
 }
 
 void showWhileOthersAreActive(QWindow& window)

@@ -70,12 +70,31 @@ std::vector<xcb_window_t> topLevelWindows(xcb_connection_t* connection)
     return childrenOf(connection, rootWindow(connection));
 }
 
+xcb_window_t topLevelOf(xcb_connection_t* connection, xcb_window_t window)
+{
+    const XcbReply<xcb_query_tree_reply_t> reply(
+        xcb_query_tree_reply(connection, xcb_query_tree(connection, window), nullptr));
+    if (!reply) return XCB_WINDOW_NONE;
+    return reply->parent == reply->root ? window : topLevelOf(connection, reply->parent);
+}
+
+xcb_window_t windowManagerWindow(xcb_connection_t* connection)
+{
+    return idProperty(
+        connection, rootWindow(connection), atomNamed(connection, "_NET_SUPPORTING_WM_CHECK"));
+}
+
 std::vector<xcb_window_t> clientWindows(xcb_connection_t* connection, const char* list)
 {
-    const QByteArray ids =
-        windowProperty(connection, rootWindow(connection), atomNamed(connection, list));
-    const auto* const first = reinterpret_cast<const xcb_window_t*>(ids.constData());
-    return {first, first + size_t(ids.size()) / sizeof(xcb_window_t)};
+    return idsProperty(connection, rootWindow(connection), atomNamed(connection, list));
+}
+
+std::vector<uint32_t> idsProperty(
+    xcb_connection_t* connection, xcb_window_t window, xcb_atom_t property)
+{
+    const QByteArray ids = windowProperty(connection, window, property);
+    const auto* const first = reinterpret_cast<const uint32_t*>(ids.constData());
+    return {first, first + size_t(ids.size()) / sizeof(uint32_t)};
 }
 
 uint32_t idProperty(xcb_connection_t* connection, xcb_window_t window, xcb_atom_t property)
@@ -116,6 +135,11 @@ void askWindowManager(xcb_connection_t* connection, xcb_window_t window, const c
         XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT,
         reinterpret_cast<const char*>(&message));
     xcb_flush(connection);
+}
+
+void selectRootEvents(xcb_connection_t* connection, uint32_t events)
+{
+    xcb_change_window_attributes(connection, rootWindow(connection), XCB_CW_EVENT_MASK, &events);
 }
 
 void selectRawInput(xcb_connection_t* connection, uint32_t events)

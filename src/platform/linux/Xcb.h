@@ -34,6 +34,9 @@ QByteArray windowProperty(xcb_connection_t* connection, xcb_window_t window, xcb
 
 // A property that is a number or names another object of the server; 0 when it isn't there.
 uint32_t idProperty(xcb_connection_t* connection, xcb_window_t window, xcb_atom_t property);
+// One that is a list of such.
+std::vector<uint32_t> idsProperty(
+    xcb_connection_t* connection, xcb_window_t window, xcb_atom_t property);
 
 // 0 when nobody has it.
 xcb_window_t selectionOwner(xcb_connection_t* connection, const char* selection);
@@ -56,6 +59,11 @@ ManagedState managedStateOf(
 // From bottom to top, those that aren't on the screen too.
 std::vector<xcb_window_t> childrenOf(xcb_connection_t* connection, xcb_window_t window);
 std::vector<xcb_window_t> topLevelWindows(xcb_connection_t* connection);
+// The one of them that is or holds the window; 0 for a window that has gone.
+xcb_window_t topLevelOf(xcb_connection_t* connection, xcb_window_t window);
+
+// The window by which the window manager makes itself known; 0 without one.
+xcb_window_t windowManagerWindow(xcb_connection_t* connection);
 
 // The windows that the window manager manages.
 std::vector<xcb_window_t> clientWindows(
@@ -67,6 +75,9 @@ qint64 processOfWindow(xcb_connection_t* connection, xcb_window_t window);
 // Sends a request about a window that the window manager manages already.
 void askWindowManager(xcb_connection_t* connection, xcb_window_t window, const char* request,
     std::initializer_list<uint32_t> values);
+
+// Asks for events of the root window. `events` is a mask of the core protocol's.
+void selectRootEvents(xcb_connection_t* connection, uint32_t events);
 
 // Asks for raw events of keys or buttons, which come whichever window they are meant for. `events`
 // is a mask of XInput's.

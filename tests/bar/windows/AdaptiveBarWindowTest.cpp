@@ -308,6 +308,101 @@ TEST_F(AdaptiveBarWindowTest, StepsAsideForAPanelAndFoldsForALargeOne)
     EXPECT_TRUE(waitUntil([&] { return isClear() && !strip().isVisible(); }));
     panel.hide();
     EXPECT_TRUE(waitUntil(isAtHome));
+
+    // Panels have their buttons in the head and at the lower left.
+    panel.setPanelGeometry({40, 20, 1200, 760});
+    panel.show();
+    EXPECT_TRUE(waitUntil([&] { return engine.places().bar.contains(1260, 780); }));
+}
+
+TEST_F(AdaptiveBarWindowTest, StepsAsideForWhatAnotherProgramPutsInFront)
+{
+    startSession();
+    const QRect home = card().panelGeometry();
+    Process launcher;
+    const uint32_t window = open(launcher, "firebrick").toUInt();
+    input({"windowsize", QString::number(window), "1000", "100"});
+    EXPECT_TRUE(waitForColor({980, 400}, "steelblue"));
+    EXPECT_EQ(card().panelGeometry(), home) << "it is a window like any other";
+
+    xcb_connection_t* const connection = displayConnection();
+    askWindowManager(
+        connection, window, "_NET_WM_STATE", {1, atomNamed(connection, "_NET_WM_STATE_ABOVE")});
+    const auto isBelow = [](int y) { return strip().panelGeometry().top() > y; };
+    EXPECT_TRUE(waitUntil([&] { return isBelow(100); }));
+    input({"windowsize", QString::number(window), "1000", "300"}); // it has found something
+    EXPECT_TRUE(waitUntil([&] { return isBelow(300); }));
+    windows.takeKeyboard();
+    EXPECT_TRUE(waitUntil([] { return hasKeyboard(card()); }));
+    input({"sleep", "0.1"});
+    EXPECT_EQ(engine.places().panels().size(), 1) << "while it has lent the keyboard";
+    launcher.terminate();
+    EXPECT_TRUE(waitUntil([&] { return card().panelGeometry() == home; }));
+}
+
+TEST_F(AdaptiveBarWindowTest, KeepsTheKeyboardWhenTheInputSourceIsChanged)
+{
+    startSession();
+    const QString behind = QString::number(activeWindow());
+    clickIntoField();
+    input({"type", "ac"});
+    input({"key", "Left"});
+    // As GNOME does
+    input({"keydown", "super", "key", "space", "windowfocus", behind, "keyup", "super"});
+    EXPECT_TRUE(waitUntil([] { return hasKeyboard(card()); }));
+    input({"windowfocus", behind});
+    EXPECT_TRUE(waitUntil([] { return hasKeyboard(card()); }));
+    input({"type", "b"});
+    EXPECT_TRUE(waitForPage(card().host(), "/b/.test(document.querySelector('textarea').value)"));
+    EXPECT_EQ(
+        evaluate(card().host(), "document.querySelector('textarea').value").toString().remove(' '),
+        "abc");
+
+    input({"key", "space", "windowfocus", behind}); // as after any other key
+    EXPECT_TRUE(waitUntil([] { return !card().isActiveWindow(); }));
+    EXPECT_TRUE(goesBelow("one"));
+
+    clickIntoField();
+    input({"key", "super+space"});
+    Process launcher;
+    launcher.start("xterm", {"-e", "cat"});
+    EXPECT_TRUE(waitUntil([] { return !card().isActiveWindow(); }));
+}
+
+TEST_F(AdaptiveBarWindowTest, KeepsTheKeyboardWhenItsLenderClosesBecauseOfThat)
+{
+    startSession();
+    const QString behind = QString::number(activeWindow());
+    Process launcher;
+    const QString window = open(launcher, "firebrick");
+    clickIntoField();
+    input({"windowunmap", "--sync", window, "windowfocus", behind}); // as KWin does
+    EXPECT_TRUE(waitUntil([] { return hasKeyboard(card()); }));
+    input({"type", "here"});
+    EXPECT_TRUE(waitForPage(card().host(), "document.querySelector('textarea').value === 'here'"));
+    input({"key", "Escape"});
+    EXPECT_TRUE(waitUntil([] { return !card().isActiveWindow(); }));
+    EXPECT_TRUE(goesBelow("one"));
+}
+
+TEST_F(AdaptiveBarWindowTest, AClickOnWhatTakesNoKeyboardOnlyEndsTheWaysToStart)
+{
+    Process keys;
+    keys.start("xterm",
+        {"-bg", "firebrick", "-geometry", "40x8+800+600", "-xrm", "*overrideRedirect: true", "-e",
+            "cat"});
+    const QPoint key(900, 650);
+    ASSERT_TRUE(waitForColor(key, "firebrick"));
+    click(card(), "document.querySelector('[aria-haspopup=menu]')");
+    ASSERT_TRUE(waitUntil([] { return hasKeyboard(card()); }));
+    clickAt(key);
+    EXPECT_TRUE(waitUntil([] { return !card().isActiveWindow(); }));
+
+    startSession();
+    clickIntoField();
+    clickAt(key);
+    input({"sleep", "0.4", "type", "here"}); // by then it would have been given back
+    EXPECT_TRUE(waitForPage(card().host(), "document.querySelector('textarea').value === 'here'"));
 }
 
 TEST_F(AdaptiveBarWindowTest, IsHiddenWhileTheScreenIsLocked)
@@ -407,6 +502,21 @@ TEST(DesktopHabits, TellWhetherAnimationsAreSwitchedOff)
         DesktopSettings::current->set(settings);
         EXPECT_EQ(areAnimationsSwitchedOff(), areOff) << settings;
     }
+}
+
+TEST(DesktopHabits, TakeTheWorkAreaOfTwoScreensOnlyWhereItIsLikely)
+{
+    const TwoScreens desktop;
+    const QRect right(640, 0, 640, 800);
+    const QScreen& screen = *QGuiApplication::screenAt(right.center());
+    for (const auto& [told, free] :
+        {std::pair("0,30,1280,770", QRect(640, 30, 640, 770)), {"0,30,640,770", right},
+            {"0,0,1280,760", {640, 0, 640, 760}}, {"0,340,1280,460", right}})
+        EXPECT_TRUE(waitUntil([&] {
+            QProcess::execute(
+                "xprop", {"-root", "-f", "_NET_WORKAREA", "32c", "-set", "_NET_WORKAREA", told});
+            return workAreaOf(screen) == free;
+        })) << told;
 }
 
 TEST_F(AdaptiveBarWindowTest, StaysBelowTheNotificationsOfGnomeAlsoWhileItIsDragged)

@@ -1,7 +1,5 @@
 #include "platform/TrayIcon.h"
 #include "support/DesktopInput.h"
-#include "support/PrivateDisplay.h"
-#include "support/RunTests.h"
 
 #include <QApplication>
 #include <QDBusConnection>
@@ -79,15 +77,6 @@ TEST(TrayIcon, IsWhereItWasClickedWithEitherButton)
         movePointer({600, 300});
         EXPECT_EQ(icon.geometry()->center(), place) << click;
     }
-}
-
-int main(int argc, char** argv)
-{
-    testing::InitGoogleTest(&argc, argv);
-    const PrivateDisplay display(PrivateDisplay::WindowManager::Openbox);
-    qputenv("QT_QPA_PLATFORM", "xcb");
-    QApplication application(argc, argv);
-    return runTests();
 }
 
 #include "TrayOnTheBusTest.moc"

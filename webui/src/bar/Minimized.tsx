@@ -63,7 +63,7 @@ export function Minimized({ state, typed }: MinimizedProps) {
 
 // What the small bar says, or the way to start when it has nothing to say.
 function Line({ state }: { state: BarState }) {
-    const { activity, content, listening, liveStatus, screenQuestion } = state;
+    const { activity, content, listening, liveStatus, screenQuestion, textPrompt } = state;
     const { status } = liveStatus;
     const statusText = status === "connected" ? liveStatus.connectedTitleText : liveStatus.displayText;
     const isAtRest = !isRunning(liveStatus) && status !== "stopping";
@@ -75,8 +75,9 @@ function Line({ state }: { state: BarState }) {
 
     const wayOn = wayOnFrom(state);
     const look = isAtRest ? "two-lines" : "strong block one-line";
-    // As many as the window has room for
-    const lines = { "--lines": Math.max(2, Math.floor((state.layout.height - 12) / 20)) };
+    // As many as the window has room for above the field
+    const field = textPrompt.showsMinimizedPrompt ? textPrompt.composerHeight + 10 : 0;
+    const lines = { "--lines": Math.max(2, Math.floor((state.layout.height - field - 12) / 20)) };
     return (
         <>
             {content.canExpandMinimizedContent ? (

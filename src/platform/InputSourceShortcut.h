@@ -1,0 +1,24 @@
+#pragma once
+
+#include "DisplayWatch.h"
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+// Looks out for Super+Space and Control+Space, which change the keyboard's layout or input method,
+// for as long as it lives. No window gets these keys.
+class InputSourceShortcut {
+public:
+    InputSourceShortcut();
+
+    // No other key or button has been pressed since, and it has opened no launcher instead.
+    bool wasPressedLast();
+
+private:
+    void readEvents(xcb_connection_t* connection);
+
+    std::uint32_t m_heldModifier = 0;
+    std::optional<std::vector<std::uint32_t>> m_windowsAtPress; // while it is the last one
+    const DisplayWatch m_watch;
+};
