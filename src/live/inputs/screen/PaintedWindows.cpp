@@ -8,8 +8,7 @@
 PaintedWindows::PaintedWindows(xcb_connection_t* connection) : m_connection(connection)
 {
     xcb_discard_reply(connection, xcb_damage_query_version(connection, 1, 1).sequence);
-    const uint32_t events = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY;
-    xcb_change_window_attributes(connection, rootWindow(connection), XCB_CW_EVENT_MASK, &events);
+    selectRootEvents(connection, XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY);
     if (isDesktopComposed(connection)) findRedirectedWindows();
 }
 
@@ -36,7 +35,7 @@ void PaintedWindows::findRedirectedWindows()
     }
 }
 
-bool PaintedWindows::update(const Sizes& windows, bool isNeeded)
+bool PaintedWindows::update(const Windows& windows, bool isNeeded)
 {
     const bool isFirstLook = std::exchange(m_isFirstLook, false);
     // The redirection made all other windows new at first.
@@ -47,18 +46,19 @@ bool PaintedWindows::update(const Sizes& windows, bool isNeeded)
 
     std::set<xcb_window_t> complete;
     for (const auto& [window, progress] : m_painting)
-        if (isComplete(window, progress)) complete.insert(window);
+        if (windows.contains(window) && isComplete(window, windows.at(window).content, progress))
+            complete.insert(window);
     // What a window uncovers by moving or closing counts as painted, too.
     const bool isProgressDoubtful = readWindowChanges();
 
     bool wasAnyAsked = false;
-    for (const auto& [window, size] : windows) {
+    for (const auto& [window, seen] : windows) {
         if (const auto known = m_painted.find(window);
-            known != m_painted.end() && known->second == size)
+            known != m_painted.end() && known->second == seen.size)
             continue;
         m_painted.erase(window);
         if (complete.contains(window) && !isProgressDoubtful) {
-            m_painted[window] = size;
+            m_painted[window] = seen.size;
             endProgress(window);
         } else if (isProgressDoubtful || !m_painting.contains(window)) {
             endProgress(window);
@@ -107,7 +107,7 @@ void PaintedWindows::askToPaint(xcb_window_t window)
     }
 }
 
-bool PaintedWindows::isComplete(xcb_window_t window, const Progress& progress)
+bool PaintedWindows::isComplete(xcb_window_t window, xcb_window_t content, const Progress& progress)
 {
     const xcb_xfixes_region_t recent = xcb_generate_id(m_connection);
     const xcb_xfixes_region_t missing = xcb_generate_id(m_connection);
@@ -118,6 +118,8 @@ bool PaintedWindows::isComplete(xcb_window_t window, const Progress& progress)
     xcb_xfixes_set_region(m_connection, recent, 1, &withoutBorder);
     xcb_xfixes_create_region_from_window(m_connection, missing, window, XCB_SHAPE_SK_BOUNDING);
     xcb_xfixes_intersect_region(m_connection, missing, recent, missing);
+    if (content)
+        combineWithPart(m_connection, missing, window, content, xcb_xfixes_intersect_region);
     xcb_xfixes_subtract_region(m_connection, missing, progress.painted, missing);
     const XcbReply<xcb_xfixes_fetch_region_reply_t> reply(xcb_xfixes_fetch_region_reply(
         m_connection, xcb_xfixes_fetch_region(m_connection, missing), nullptr));

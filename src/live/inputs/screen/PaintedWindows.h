@@ -14,10 +14,14 @@ public:
     // To be made before the windows are redirected.
     explicit PaintedWindows(xcb_connection_t* connection);
 
-    using Sizes = std::map<xcb_window_t, QSize>;
+    struct Window {
+        QSize size;
+        xcb_window_t content; // of a frame only this counts
+    };
+    using Windows = std::map<xcb_window_t, Window>;
     // To be called before each look at the windows. False when some were asked to paint themselves
     // just now, and should get a moment for it. `isNeeded` says whether contains() will be asked.
-    bool update(const Sizes& windows, bool isNeeded);
+    bool update(const Windows& windows, bool isNeeded);
 
     bool contains(xcb_window_t window) const { return m_painted.contains(window); }
 
@@ -29,11 +33,11 @@ private:
     void findRedirectedWindows();
     bool readWindowChanges();
     void askToPaint(xcb_window_t window);
-    bool isComplete(xcb_window_t window, const Progress& progress);
+    bool isComplete(xcb_window_t window, xcb_window_t content, const Progress& progress);
     void endProgress(xcb_window_t window);
 
     xcb_connection_t* m_connection;
     bool m_isFirstLook = true;
-    Sizes m_painted;
+    std::map<xcb_window_t, QSize> m_painted;
     std::map<xcb_window_t, Progress> m_painting;
 };

@@ -110,25 +110,25 @@ bool ScreenComposer::drawWindows(const std::vector<VisibleWindow>& windows, bool
     const auto attributes =
         askAll<xcb_get_window_attributes, xcb_get_window_attributes_reply>(m_connection, ids);
     const auto geometries = askAll<xcb_get_geometry, xcb_get_geometry_reply>(m_connection, ids);
-    PaintedWindows::Sizes sizes;
+    PaintedWindows::Windows seen;
     for (size_t index = 0; index < windows.size(); ++index) {
         if (!attributes[index] || !geometries[index]) return false;
-        sizes[windows[index].window] = {geometries[index]->width, geometries[index]->height};
+        seen[windows[index].window] = {
+            {geometries[index]->width, geometries[index]->height}, windows[index].content};
     }
     // Some windows change all the time: after a few tries they are left out.
     constexpr int maximumWaits = 3;
-    if (!m_paintedWindows.update(sizes, isAnythingHidden) && ++m_waits <= maximumWaits)
-        return false;
+    if (!m_paintedWindows.update(seen, isAnythingHidden) && ++m_waits <= maximumWaits) return false;
     m_waits = 0;
     for (size_t index = 0; index < windows.size(); ++index)
         if (!isAnythingHidden || m_paintedWindows.contains(windows[index].window))
             drawWindow(windows[index], *geometries[index],
-                formatOf(*m_formats, attributes[index]->visual));
+                formatOf(*m_formats, attributes[index]->visual), isAnythingHidden);
     return true;
 }
 
 void ScreenComposer::drawWindow(const VisibleWindow& visible,
-    const xcb_get_geometry_reply_t& geometry, xcb_render_pictformat_t format)
+    const xcb_get_geometry_reply_t& geometry, xcb_render_pictformat_t format, bool isAnythingHidden)
 {
     const xcb_pixmap_t pixmap = xcb_generate_id(m_connection);
     const xcb_render_picture_t picture = xcb_generate_id(m_connection);
@@ -142,17 +142,11 @@ void ScreenComposer::drawWindow(const VisibleWindow& visible,
     // Outside its shape a window's pixmap holds old pixels of what was behind it.
     xcb_xfixes_create_region_from_window(
         m_connection, shape, visible.window, XCB_SHAPE_SK_BOUNDING);
-    for (const xcb_window_t part : visible.hiddenParts) {
-        const XcbReply<xcb_translate_coordinates_reply_t> place(
-            xcb_translate_coordinates_reply(m_connection,
-                xcb_translate_coordinates(m_connection, part, visible.window, 0, 0), nullptr));
-        if (!place) continue;
-        const xcb_xfixes_region_t hidden = xcb_generate_id(m_connection);
-        xcb_xfixes_create_region_from_window(m_connection, hidden, part, XCB_SHAPE_SK_BOUNDING);
-        xcb_xfixes_translate_region(m_connection, hidden, place->dst_x, place->dst_y);
-        xcb_xfixes_subtract_region(m_connection, shape, hidden, shape);
-        xcb_xfixes_destroy_region(m_connection, hidden);
-    }
+    if (isAnythingHidden && visible.content)
+        combineWithPart(
+            m_connection, shape, visible.window, visible.content, xcb_xfixes_intersect_region);
+    for (const xcb_window_t part : visible.hiddenParts)
+        combineWithPart(m_connection, shape, visible.window, part, xcb_xfixes_subtract_region);
     xcb_xfixes_set_picture_clip_region(
         m_connection, m_picture, shape, int16_t(x + border), int16_t(y + border));
     xcb_render_composite(m_connection, XCB_RENDER_PICT_OP_OVER, picture, 0, m_picture, 0, 0, 0, 0,

@@ -24,7 +24,7 @@ private:
     // False when windows have to paint themselves first.
     bool drawWindows(const std::vector<VisibleWindow>& windows, bool isAnythingHidden);
     void drawWindow(const VisibleWindow& visible, const xcb_get_geometry_reply_t& geometry,
-        xcb_render_pictformat_t format);
+        xcb_render_pictformat_t format, bool isAnythingHidden);
     QImage readPixels();
     void drawPointer(QImage& image);
 

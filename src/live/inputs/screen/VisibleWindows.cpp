@@ -122,7 +122,6 @@ std::vector<VisibleWindow> VisibleWindows::onScreen()
         VisibleWindow shown;
         bool isVisible;
         bool isFrame = false;
-        bool holdsShownWindow = false;
     };
     struct Node {
         xcb_window_t window;
@@ -158,7 +157,8 @@ std::vector<VisibleWindow> VisibleWindows::onScreen()
                 if (clientOf(child) == clientOf(level[parent].window)) continue;
                 // The window manager's frame shows as much as the application within it.
                 if (const ManagedState state = stateOf(child); state != ManagedState::None) {
-                    topLevel.holdsShownWindow |= state == ManagedState::Shown;
+                    if (state == ManagedState::Shown && !topLevel.shown.content)
+                        topLevel.shown.content = child;
                     topLevel.isVisible =
                         isVisible(child) && (topLevel.isVisible || !topLevel.isFrame);
                     topLevel.isFrame = true;
@@ -170,9 +170,11 @@ std::vector<VisibleWindow> VisibleWindows::onScreen()
         level = std::move(nextLevel);
     }
 
+    // The window manager's own windows, such as its switcher, have previews of all others.
+    const xcb_window_t manager = clientOf(windowManagerWindow(m_connection));
     std::vector<VisibleWindow> visible;
-    for (TopLevel& topLevel : topLevels)
-        if (topLevel.isVisible && (!topLevel.isFrame || topLevel.holdsShownWindow))
-            visible.push_back(std::move(topLevel.shown));
+    for (auto& [shown, isVisible, isFrame] : topLevels)
+        if (isVisible && (isFrame ? shown.content != 0 : clientOf(shown.window) != manager))
+            visible.push_back(std::move(shown));
     return visible;
 }

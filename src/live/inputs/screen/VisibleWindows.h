@@ -16,6 +16,9 @@ struct VisibleWindow {
     xcb_window_t window = 0;
     // Windows of hidden applications within it, such as an icon in a panel.
     std::vector<xcb_window_t> hiddenParts;
+    // The application's window, where this is a frame. A compositor may draw the title itself, and
+    // then the rest of the frame keeps old pixels of the screen for ever.
+    xcb_window_t content = 0;
 
     bool operator==(const VisibleWindow&) const = default;
 };

@@ -3,6 +3,7 @@
 #include "platform/linux/Xcb.h"
 
 #include <ranges>
+#include <xcb/xfixes.h>
 
 // Puts the same question to many windows before it waits for the first answer. Windows that have
 // gone answer null.
@@ -30,4 +31,22 @@ std::vector<std::vector<xcb_window_t>> childWindows(
         children.assign(first, first + xcb_query_tree_children_length(tree.get()));
     }
     return families;
+}
+
+// Changes `region`, which is of `window`, by the shape of a window within it. `operation` subtracts
+// or intersects. A part that has gone has an empty shape.
+inline void combineWithPart(xcb_connection_t* connection, xcb_xfixes_region_t region,
+    xcb_window_t window, xcb_window_t part, auto operation)
+{
+    const XcbReply<xcb_translate_coordinates_reply_t> place(xcb_translate_coordinates_reply(
+        connection, xcb_translate_coordinates(connection, part, window, 0, 0), nullptr));
+    const xcb_xfixes_region_t shape = xcb_generate_id(connection);
+    if (place) {
+        xcb_xfixes_create_region_from_window(connection, shape, part, XCB_SHAPE_SK_BOUNDING);
+        xcb_xfixes_translate_region(connection, shape, place->dst_x, place->dst_y);
+    } else {
+        xcb_xfixes_create_region(connection, shape, 0, nullptr);
+    }
+    operation(connection, region, shape, region);
+    xcb_xfixes_destroy_region(connection, shape);
 }

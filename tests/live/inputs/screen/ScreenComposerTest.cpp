@@ -162,6 +162,44 @@ TEST_P(ScreenComposerTest, TakesTheWindowsOfAGtkProgramForOneApplication)
     EXPECT_EQ(count(compose({ShowOnlySelectedApplications, {"Secret"}}), secretColour), 20000);
 }
 
+// One program plays the window manager.
+struct OwnWindowManagerTest : ScreenComposerTest {
+    TestApplication manager;
+};
+INSTANTIATE_TEST_SUITE_P(Desktops, OwnWindowManagerTest, testing::Values(Desktop::Bare));
+
+// As under a compositing KWin, which draws the titles elsewhere.
+TEST_P(OwnWindowManagerTest, ShowsNoMoreOfAFrameThanTheWindowInIt)
+{
+    secret.run("window Secret 0 0 1280 800 ffff0000");
+    startCompositor();
+    for (const int number : {1, 2}) { // before the first look, and after it
+        const QByteArray left = QByteArray::number(number * 400);
+        const QByteArray frame = manager.run("window - " + left + " 100 300 230 0 unpainted");
+        open.run("window Open 0 30 300 200 ff00ff00 in=" + frame);
+        open.run("state 1");
+        ASSERT_TRUE(waitUntil([&] { return isRedirected(frame); }));
+        const QImage picture = compose(hidingSecret);
+        EXPECT_EQ(count(picture, secretColour), 0) << number;
+        EXPECT_EQ(count(picture, openColour), number * 60000);
+    }
+}
+
+TEST_P(OwnWindowManagerTest, LeavesOutTheWindowManagersSwitcher)
+{
+    const QByteArray frame = manager.run("window - 100 100 300 230 ff0000ff");
+    open.run("window Open 0 30 300 200 ff00ff00 in=" + frame);
+    open.run("state 1");
+    const xcb_window_t switcher = manager.run("window - 500 100 300 200 ffff0000 menu").toUInt();
+    xcb_change_property(connection.get(), XCB_PROP_MODE_REPLACE, rootWindow(connection.get()),
+        atomNamed(connection.get(), "_NET_SUPPORTING_WM_CHECK"), XCB_ATOM_WINDOW, 32, 1, &switcher);
+    for (const auto& visibility : {hidingSecret, {HideSelectedApplications, {}}}) {
+        const QImage picture = compose(visibility);
+        EXPECT_EQ(count(picture, secretColour), 0);
+        EXPECT_EQ(count(picture, openColour), 60000);
+    }
+}
+
 using UnredirectingCompositorTest = ScreenComposerTest;
 INSTANTIATE_TEST_SUITE_P(Desktops, UnredirectingCompositorTest, testing::Values(Desktop::Managed));
 
