@@ -157,7 +157,7 @@ TEST(VoiceProcessingAudioEngine, knowsTheRoomFromTheLastSession)
         });
         Room room(server, voice(2, 48000, secondsOfPerson));
         const auto answer = voice(1, 24000, secondsOfVoice);
-        const auto later = answer.begin() + 24000 * 4 / 10;
+        const auto later = answer.begin() + 24000 / 10;
         engine.schedulePlaybackBuffer({{24000, 1}, {answer.begin(), later}}, [&] { room.speak(); });
         engine.schedulePlaybackBuffer(
             {{24000, 1}, {later, answer.end()}}, [&] { hasEnded = true; });
@@ -166,7 +166,7 @@ TEST(VoiceProcessingAudioEngine, knowsTheRoomFromTheLastSession)
         return isHeard.load();
     };
     hearsPersonOver(5, 0);
-    EXPECT_TRUE(hearsPersonOver(1.8, 2));
+    EXPECT_TRUE(hearsPersonOver(0.8, 1));
 }
 
 TEST(VoiceProcessingAudioEngine, fallsSilentAtOnceAndPlaysOn)
