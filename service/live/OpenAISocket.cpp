@@ -210,15 +210,17 @@ void OpenAISocket::respond()
 Task<> OpenAISocket::perform(QString responseID, std::stop_token stop)
 {
     sendEvent("response.created", {{"response", {{"id", toJson(responseID)}}}});
+    // What is typed while it still listens is for the next response.
+    std::optional<LiveTurn> next = std::exchange(m_next, std::nullopt);
     if (const auto utterance = std::exchange(m_utterance, std::nullopt)) {
         const std::string id = utteranceID(m_utteranceCount);
-        m_next = co_await turnForSpeech(m_model, *utterance, stop);
+        next = co_await turnForSpeech(m_model, *utterance, stop);
         sendEvent("conversation.item.input_audio_transcription.completed",
-            {{"item_id", id}, {"transcript", toJson(m_next->heard)}});
+            {{"item_id", id}, {"transcript", toJson(next->heard)}});
     }
     QString speech;
-    if (m_next) {
-        LiveTurn turn = *std::exchange(m_next, std::nullopt);
+    if (next) {
+        LiveTurn& turn = *next;
         m_outputs.clear();
         Json output = Json::array();
         for (LiveToolCall& call : turn.calls) {

@@ -17,6 +17,7 @@ struct Listener : QuillfernLiveClientListener {
     void onAudioData(const QByteArray& sound) override { audioBytes += sound.size(); }
     void onInputTranscript(const QString& piece) override { heard += piece; }
     void onOutputTranscript(const QString& piece) override { said += piece; }
+    void onModelProgress(GeminiLiveModelProgressKind) override { hasBegun = true; }
     void onInterrupted() override { events += "interrupted"; }
     void onError(const QuillfernLiveClientError& error) override { errors += error.what(); }
     void onGoAway(std::optional<double> seconds) override
@@ -74,6 +75,7 @@ struct Listener : QuillfernLiveClientListener {
     GeminiLiveTodoPlan plan;
     qsizetype audioBytes = 0;
     int usages = 0;
+    bool hasBegun = false;
 };
 
 class LiveConversationTest : public SignedInTest {
@@ -196,6 +198,16 @@ TEST_F(LiveConversationTest, UnderstandsSpeechAndStopsWhenInterrupted)
                 EXPECT_TRUE(listener.events.contains("interrupted"));
             EXPECT_TRUE(listener.errors.isEmpty()) << qPrintable(listener.errors.join('\n'));
         }
+}
+
+TEST_F(LiveConversationTest, AnswersWhatIsTypedWhileItStillListens)
+{
+    connect(QuillfernLiveProvider::OpenAIRealtime, Mode::ClientManaged);
+    client->sendActivityStart();
+    client->sendAudio(spokenWords("Good morning.", Voice::sampleRate));
+    client->sendActivityEnd();
+    ASSERT_TRUE(waitUntil([&] { return listener.hasBegun; }));
+    expectAnswer("show me some chips", "3 chips", "these");
 }
 
 TEST(LiveModel, HasARuleForEachPhraseThatItsEarExpects)
