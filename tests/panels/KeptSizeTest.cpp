@@ -123,6 +123,7 @@ TEST_F(KeptSizeTest, IsOnAllDesktopsAndComesBackWhenItWasMinimized)
     const auto window = xcb_window_t(panel.window()->winId());
     input({"set_num_desktops", "2"});
     panel.hide();
+    letWindowManagerAnswer();
     panel.show({QPoint(100, 200), size});
     letWindowManagerAnswer();
     EXPECT_TRUE(waitUntil([&] {

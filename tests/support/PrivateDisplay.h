@@ -3,6 +3,7 @@
 #include <QProcess>
 #include <QTemporaryDir>
 
+#include <csignal>
 #include <stdexcept>
 
 // An X server for one test program, with a window manager if asked for. While it lives DISPLAY
@@ -32,6 +33,8 @@ public:
 
     ~PrivateDisplay()
     {
+        // A large one leads a group, with its bus and all that has been started there.
+        if (const auto group = pid_t(m_windowManager.processId())) kill(-group, SIGTERM);
         end(m_windowManager);
         end(m_server);
         qputenv("DISPLAY", m_outerDisplay);
@@ -53,7 +56,7 @@ private:
         // With its own keys and habits, not with those of whoever runs the test.
         start(m_windowManager, "env",
             QStringList{"XDG_CONFIG_HOME=" + m_configuration.path(), "GSETTINGS_BACKEND=memory",
-                "dbus-run-session", "--"}
+                "GIO_USE_VFS=local", "setsid", "dbus-run-session", "--"}
                 + command);
         // It has a desktop once it manages the windows.
         const QDeadlineTimer end(30000);

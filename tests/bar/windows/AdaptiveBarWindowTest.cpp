@@ -639,6 +639,7 @@ TEST_F(AdaptiveBarWindowTest, KeysForWindowsDoNothingWhileSomebodyTypesOnEveryDe
     Process other;
     open(other, "firebrick");
     clickIntoField();
+    input({"sleep", "1.1"}); // for one that closes at once the bar keeps the keyboard
     other.terminate();
     EXPECT_TRUE(waitForColor({980, 400}, "steelblue"));
     if (hasKeyboard(card())) input({"key", "Escape"}); // most hand it on themselves
