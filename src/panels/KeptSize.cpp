@@ -39,6 +39,7 @@ void KeptSize::restore()
     if (!m_window.isVisible()) return;
     if (isEnlarged()) return m_window.setWindowState(Qt::WindowNoState);
     const QRect panel = m_window.panelGeometry();
-    const QRect screen = screenOf(panel);
+    QRect screen = screenOf(panel);
+    screen.setSize(sizeOn(screen, screen.size())); // its last point may lie half beyond it
     m_window.setPanelGeometry(movedInto(screen, {panel.topLeft(), sizeOn(screen, m_size)}));
 }

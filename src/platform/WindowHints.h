@@ -26,7 +26,7 @@ void showWhileOthersAreActive(QWindow& window);
 void askForAllDesktops(const QWindow& window);
 
 // The window's edges that are only there for its shadow. Window managers let them leave the screen.
-void tellShadow(const QWindow& window, const QMargins& shadow);
+void tellShadow(const QWindow& window, const QMargins& pixels);
 
 // Qt may have asked for the window's position while the window manager was still placing it, and
 // would then misplace menus and move the window wrongly. To be called once the window is painted,

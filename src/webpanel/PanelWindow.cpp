@@ -4,6 +4,8 @@
 #include "base/Task.h"
 #include "platform/WindowHints.h"
 
+#include <QGuiApplication>
+#include <QScreen>
 #include <QWindow>
 
 PanelWindow::PanelWindow()
@@ -62,8 +64,10 @@ QSize PanelWindow::fixSize()
         handle->setMinimumSize(size);
         handle->setMaximumSize(size);
         handle->setBaseSize(size); // at 150 % Qt allows only every second pixel, counted from here
-        const QMargins shadow = rim() * devicePixelRatio();
-        if (std::exchange(m_toldShadow, shadow) != shadow) tellShadow(*handle, rim());
+        // For the screen that it is put on: KWin shifts a window whose shadow changes later.
+        const QScreen* const target = QGuiApplication::screenAt(QRect(m_place, size).center());
+        const QMargins shadow = rim() * (target ? target : screen())->devicePixelRatio();
+        if (std::exchange(m_toldShadow, shadow) != shadow) tellShadow(*handle, shadow);
     }
     return size;
 }
@@ -90,7 +94,10 @@ void PanelWindow::resizeEvent(QResizeEvent*)
     // On a screen of another scale the window keeps its pixels, which are too few or too many
     // there.
     if (std::exchange(m_scale, devicePixelRatio()) != devicePixelRatio() && m_size.isValid())
-        later(this, [this] { resize(fixSize()); });
+        later(this, [this] {
+            resize(fixSize());
+            m_isMovedPastQt = true; // it asks for a place, too, and may take the wrong scale
+        });
 }
 
 // Clicks on the rim are meant for the windows that show through it.

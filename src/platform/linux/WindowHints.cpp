@@ -66,11 +66,10 @@ void showWhileOthersAreActive(QWindow& window)
     window.setProperty("_q_xcb_wm_window_type", normalType);
 }
 
-void tellShadow(const QWindow& window, const QMargins& shadow)
+void tellShadow(const QWindow& window, const QMargins& pixels)
 {
     xcb_connection_t* connection = displayConnection();
     if (!connection) return;
-    const QMargins pixels = shadow * window.devicePixelRatio();
     const std::array extents = {uint32_t(pixels.left()), uint32_t(pixels.right()),
         uint32_t(pixels.top()), uint32_t(pixels.bottom())};
     xcb_change_property(connection, XCB_PROP_MODE_REPLACE, xcb_window_t(window.winId()),
