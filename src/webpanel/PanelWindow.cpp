@@ -64,8 +64,10 @@ QSize PanelWindow::fixSize()
         handle->setMinimumSize(size);
         handle->setMaximumSize(size);
         handle->setBaseSize(size); // at 150 % Qt allows only every second pixel, counted from here
-        // For the screen that it is put on: KWin shifts a window whose shadow changes later.
-        const QScreen* const target = QGuiApplication::screenAt(QRect(m_place, size).center());
+        // For the screen that it opens on: KWin shifts a window whose shadow changes later.
+        const QScreen* const target = isVisible() && m_isSettled
+            ? nullptr
+            : QGuiApplication::screenAt(QRect(m_place, size).center());
         const QMargins shadow = rim() * (target ? target : screen())->devicePixelRatio();
         if (std::exchange(m_toldShadow, shadow) != shadow) tellShadow(*handle, shadow);
     }
@@ -74,8 +76,8 @@ QSize PanelWindow::fixSize()
 
 void PanelWindow::showEvent(QShowEvent*)
 {
-    if (m_size.isValid()) resize(fixSize());
     m_isSettled = false;
+    if (m_size.isValid()) resize(fixSize());
     showOnAllDesktops(*windowHandle());
     showWhileOthersAreActive(*windowHandle());
 }
