@@ -170,11 +170,17 @@ std::vector<VisibleWindow> VisibleWindows::onScreen()
         level = std::move(nextLevel);
     }
 
-    // The window manager's own windows, such as its switcher, have previews of all others.
-    const xcb_window_t manager = clientOf(windowManagerWindow(m_connection));
+    // The window manager's own windows, such as its switcher, have previews of all others. So has
+    // the one with which xscreensaver fades. Only others of the same client say whose it is.
+    std::set<xcb_window_t> previewers{clientOf(windowManagerWindow(m_connection))};
+    for (const xcb_window_t window : windows)
+        if (windowProperty(m_connection, window, XCB_ATOM_WM_CLASS).split('\0').value(1)
+            == "XScreenSaver")
+            previewers.insert(clientOf(window));
     std::vector<VisibleWindow> visible;
     for (auto& [shown, isVisible, isFrame] : topLevels)
-        if (isVisible && (isFrame ? shown.content != 0 : clientOf(shown.window) != manager))
+        if (isVisible
+            && (isFrame ? shown.content != 0 : !previewers.contains(clientOf(shown.window))))
             visible.push_back(std::move(shown));
     return visible;
 }

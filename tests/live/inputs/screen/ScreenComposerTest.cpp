@@ -200,6 +200,16 @@ TEST_P(OwnWindowManagerTest, LeavesOutTheWindowManagersSwitcher)
     }
 }
 
+TEST_P(ScreenComposerTest, LeavesOutThePictureWithWhichXScreenSaverFades)
+{
+    open.run("window Open 500 100 300 200 ff00ff00");
+    secret.run("window XScreenSaver 0 0 10 10 ff000000 menu");
+    secret.run("window - 0 0 1280 800 ffff0000 menu");
+    const QImage picture = compose({HideSelectedApplications, {}});
+    EXPECT_EQ(count(picture, secretColour), 0);
+    EXPECT_EQ(count(picture, openColour), 60000);
+}
+
 using UnredirectingCompositorTest = ScreenComposerTest;
 INSTANTIATE_TEST_SUITE_P(Desktops, UnredirectingCompositorTest, testing::Values(Desktop::Managed));
 
