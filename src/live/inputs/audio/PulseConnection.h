@@ -16,10 +16,10 @@ using PulseStream = std::unique_ptr<pa_stream, ClosePulseStream>;
 // The time that a ready stream's device takes. Needs the connection's lock.
 std::chrono::microseconds deviceLatency(pa_stream* stream);
 
-// What the server records when there is no sound hardware: all that we play ourselves.
+// What the server records where there is no microphone: all that the loudspeaker plays.
 inline bool isOwnVoiceSource(std::string_view sourceName)
 {
-    return sourceName == "auto_null.monitor";
+    return sourceName.ends_with(".monitor");
 }
 
 // One connection to the sound server, with a thread on which its streams call back. Lock it to use

@@ -324,19 +324,26 @@ TEST(VoiceProcessingAudioEngine, needsAMicrophoneAndFindsOneThatComesLater)
 
 TEST(VoiceProcessingAudioEngine, doesNotListenToItselfWhenTheMicrophoneIsUnplugged)
 {
-    PrivateSoundServer server;
-    QuillfernLiveVoiceProcessingAudioEngine engine;
-    Recording recording;
-    engine.installInputTap(1024, recording.handler());
-    for (const QString module : {"module-null-sink", "module-pipe-source"})
-        server.pactl({"unload-module", module});
-    EXPECT_THAT(PrivateSoundServer::pactl({"list", "short", "source-outputs"}), testing::SizeIs(1));
+    // A headset takes the loudspeaker with it.
+    for (const QStringList& unplugged :
+        {QStringList{"module-null-sink", "module-pipe-source"}, {"module-pipe-source"}}) {
+        PrivateSoundServer server;
+        QuillfernLiveVoiceProcessingAudioEngine engine;
+        Recording recording;
+        engine.installInputTap(1024, recording.handler());
+        for (const QString& module : unplugged) server.pactl({"unload-module", module});
+        EXPECT_THAT(
+            PrivateSoundServer::pactl({"list", "short", "source-outputs"}), testing::SizeIs(1));
 
-    std::atomic<bool> hasEnded = false;
-    const size_t recorded = recording.size();
-    engine.schedulePlaybackBuffer(playedTone(0.5), [&] { hasEnded = true; });
-    EXPECT_TRUE(waitUntil([&] { return hasEnded.load(); }));
-    EXPECT_LT(recording.size(), recorded + 4800);
-    engine.removeInputTap();
-    for (const float sample : recording.samples) ASSERT_NEAR(sample, 0, 1e-4);
+        std::atomic<bool> hasEnded = false;
+        const size_t recorded = recording.size();
+        engine.schedulePlaybackBuffer(playedTone(0.5), [&] { hasEnded = true; });
+        EXPECT_TRUE(waitUntil([&] { return hasEnded.load(); }));
+        EXPECT_LT(recording.size(), recorded + 4800);
+        for (const float sample : recording.samples) ASSERT_NEAR(sample, 0, 1e-4);
+
+        server.pactl({"load-module", "module-sine-source"});
+        EXPECT_TRUE(waitUntil([&] { return recording.size() > recorded + 9600; }));
+        engine.removeInputTap();
+    }
 }
