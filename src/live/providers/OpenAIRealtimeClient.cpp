@@ -24,6 +24,18 @@ bool isFunctionCall(const Json& item)
         && textValue(item, {"status"}) != "incomplete";
 }
 
+// The other phase, "commentary", comes before the work. Older models tell none.
+bool isFinalAnswer(const Json& item)
+{
+    return textValue(item, {"phase"}) == "final_answer"
+        && textValue(item, {"status"}) != "incomplete";
+}
+
+bool hasOnlyShown(std::optional<LiveTool> tool, const Json& output)
+{
+    return tool && kindOf(*tool) == LiveToolKind::Shows && textValue(output, {"result"}) == "ok";
+}
+
 QString itemID(const Json& event) { return textValue(event, {"item_id"}).value_or(QString()); }
 
 }
@@ -47,7 +59,8 @@ void OpenAIRealtimeClient::disconnect()
     m_webSearches.clear();
     m_latency.reset();
     m_responses.reset();
-    m_hasPendingInputAudio = m_isTalkKeyHeld = m_isActivityOpen = m_hasCalledTools = false;
+    m_hasPendingInputAudio = m_isTalkKeyHeld = m_isActivityOpen = false;
+    m_hasCalledTools = m_expectsToolAnswer = false;
     m_transcribedItemID.clear();
     m_spokenItems.clear();
     m_truncation = std::nullopt;
@@ -286,11 +299,14 @@ void OpenAIRealtimeClient::handleResponseDone(const Json& response)
     for (SpokenItem& item : m_spokenItems) item.isComplete = true;
     if (const auto truncation = std::exchange(m_truncation, std::nullopt)) send(*truncation);
     const bool hasFailed = textValue(response, {"status"}) == "failed";
+    const Json& output = objectList(response, "output");
     if (!hasFailed)
-        for (const Json& item : objectList(response, "output")) handleFunctionCall(item);
+        for (const Json& item : output) handleFunctionCall(item);
     // After its tools have answered, the model goes on in another response. A search asks for that
-    // when it has ended.
-    const bool goesOn = std::exchange(m_hasCalledTools, false);
+    // when it has ended. An answer that was given beside what it shows would come a second time.
+    const bool isAnswered =
+        !std::exchange(m_expectsToolAnswer, false) && std::ranges::any_of(output, isFinalAnswer);
+    const bool goesOn = std::exchange(m_hasCalledTools, false) && !isAnswered;
     if (goesOn && std::ranges::none_of(m_webSearches, &TaskSlot::isRunning)) m_responses.request();
     m_responses.handleDone();
     if (hasFailed)
@@ -322,10 +338,14 @@ void OpenAIRealtimeClient::handleFunctionCall(const Json& item)
     tellMetric(m_latency.firstToolCall(*name));
     Json arguments = toolArguments(item, {"arguments", "args"});
     if (arguments.is_null()) arguments = Json::object();
-    if (const auto tool = valueNamed<LiveTool>(*name); tool == LiveTool::SearchWeb)
-        searchWeb(callID, arguments);
-    else
-        sendFunctionCallOutput(callID, answerToolCall(tool, arguments, tell(), m_clock.now()));
+    const auto tool = valueNamed<LiveTool>(*name);
+    if (tool == LiveTool::SearchWeb) {
+        m_expectsToolAnswer = true;
+        return searchWeb(callID, arguments);
+    }
+    const Json output = answerToolCall(tool, arguments, tell(), m_clock.now());
+    m_expectsToolAnswer |= !hasOnlyShown(tool, output);
+    sendFunctionCallOutput(callID, output);
 }
 
 void OpenAIRealtimeClient::searchWeb(const QString& callID, const Json& arguments)

@@ -64,7 +64,9 @@ private:
     bool m_hasPendingInputAudio = false;
     bool m_isTalkKeyHeld = false;
     bool m_isActivityOpen = false; // it ends a moment after the key is let go
-    bool m_hasCalledTools = false; // the running response
+    // The running response
+    bool m_hasCalledTools = false;
+    bool m_expectsToolAnswer = false; // tells more than that something is shown
     QString m_transcribedItemID;
     // The sound that has come of each answer, oldest first
     struct SpokenItem {

@@ -93,6 +93,8 @@ Json call(const char* name, const Json& arguments, const char* status = "complet
         {"arguments", arguments.dump()}};
 }
 const Json showCard = call("update_live_guide_overlay", card);
+const Json hideNothing = call("set_adaptive_bar_quick_actions", Json::object()); // is refused
+Json spoken(const char* phase) { return {{"type", "message"}, {"phase", phase}}; }
 const Json search = call("web_search", {{"query", "news"}});
 Step item(const Json& call) { return event("response.output_item.done", {{"item", call}}); }
 Step calls(const Json& call) { return all({item(call), done("completed", {call})}); }
@@ -361,6 +363,24 @@ std::vector<Order> tools()
     const Json thinking{{"question", "Why?"}};
     return {{"CallThenTheAnswer", OpenAI,
                 {asks, calls(showCard), showsCard(true), answers("Four.")}, exchange, oneAnswer, 1},
+        {"CardBesideTheAnswer", OpenAI,
+            {asks, says("Four."), item(showCard),
+                done("completed", {spoken("final_answer"), showCard}), showsCard(true)},
+            exchange, oneAnswer},
+        {"CardBesideACommentary", OpenAI,
+            {asks, says("One moment."), done("completed", {spoken("commentary"), showCard}),
+                answers("Four.")},
+            "You: Two and two? | Quillfern: One moment. Four.", oneAnswer, 1},
+        {"RefusedCallBesideTheAnswer", OpenAI,
+            {asks, says("Press one."),
+                done("completed", {spoken("final_answer"), showCard, hideNothing}),
+                answers("Four.")},
+            "You: Two and two? | Quillfern: Press one. Four.", oneAnswer, 1},
+        {"WorkBesideTheAnswer", OpenAI,
+            {asks, says("One moment."),
+                done("completed", {spoken("final_answer"), call("think_in_detail", thinking)}),
+                answers("Four.")},
+            "You: Two and two? | Quillfern: One moment. Four.", oneAnswer, 1},
         {"CallsThatWereCutOff", OpenAI,
             {speaks, thinks, beginsToSpeak, item(half), item(whole),
                 done("cancelled", {half, whole}), stopsSpeaking, question, answers("Four."),
