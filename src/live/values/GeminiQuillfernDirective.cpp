@@ -3,6 +3,9 @@
 #include "LenientValues.h"
 #include "base/Text.h"
 
+#include <QRegularExpression>
+#include <QUrl>
+
 namespace {
 
 std::optional<QString> cutText(const Json& arguments, JsonKeys keys, qsizetype maximumLength)
@@ -11,6 +14,21 @@ std::optional<QString> cutText(const Json& arguments, JsonKeys keys, qsizetype m
         if (const auto text = nonEmptyText(arguments, {key}))
             return firstCharacters(*text, maximumLength);
     return std::nullopt;
+}
+
+// Models write "example.org/en" and "localhost:3000", too.
+QString withScheme(const QString& address)
+{
+    const QUrl url = address.contains("://") ? QUrl() : QUrl::fromUserInput(address);
+    return url.isEmpty() ? address : url.toString();
+}
+
+// What is pasted into a terminal must not come in a fence, which may name a language.
+QString withoutFence(QString text)
+{
+    static const QRegularExpression fences("^```(\\S*\\s*\\n)?|\\s*```$");
+    const bool isFenced = text.startsWith("```") && text.endsWith("```") && text.count("```") == 2;
+    return isFenced ? text.remove(fences) : text;
 }
 
 } // namespace
@@ -24,6 +42,8 @@ std::optional<GeminiQuillfernDirective> GeminiQuillfernDirective::fromArguments(
         .linkURLText = cutText(arguments, {"linkURL", "linkUrl", "urlText", "url"}, 512),
         .copyableTitleText = cutText(arguments, {"copyableTitleText", "copyTitle"}, 48),
         .copyableText = cutText(arguments, {"copyableText", "copyText"}, 2500)};
+    if (auto& address = directive.linkURLText) address = withScheme(*address);
+    if (auto& text = directive.copyableText) text = withoutFence(*text);
 
     const bool hides = lenientBoolean(arguments, "hidePanel", FlagWords::Everyday).value_or(false);
     const bool shows = lenientBoolean(arguments, "showPanel", FlagWords::Everyday)

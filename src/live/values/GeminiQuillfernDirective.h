@@ -7,7 +7,7 @@ struct GeminiQuillfernDirective {
     std::optional<QString> titleText;
     std::optional<QString> bodyText;
     std::optional<QString> linkTitleText;
-    std::optional<QString> linkURLText; // as the model wrote it; check it before opening it
+    std::optional<QString> linkURLText; // as the model meant it; check it before opening it
     std::optional<QString> copyableTitleText;
     std::optional<QString> copyableText;
     bool shouldShowPanel = false;

@@ -72,6 +72,21 @@ TEST(GuideDirective, TrimsAndCutsItsTexts)
             .shouldShowPanel = true}));
 }
 
+TEST(GuideDirective, MendsAddressesAndCode)
+{
+    for (const auto& [written, read] : {std::pair("nodejs.org/en", "http://nodejs.org/en"),
+             {"localhost:3000", "http://localhost:3000"}, {"https://a.b/?c=d", "https://a.b/?c=d"},
+             {"mailto:ada@example.org", "mailto:ada@example.org"}, {"the menu", "the menu"}})
+        EXPECT_EQ(GeminiQuillfernDirective::fromArguments({{"linkURL", written}})->linkURLText,
+            QString(read));
+    for (const auto& [written, read] : {std::pair("```bash\ncd a\n  ls\n```", "cd a\n  ls"),
+             {"```\nls\n```", "ls"}, {"```npm install```", "npm install"},
+             {"```\na\n```\nor\n```\nb\n```", "```\na\n```\nor\n```\nb\n```"},
+             {"echo ```", "echo ```"}})
+        EXPECT_EQ(GeminiQuillfernDirective::fromArguments({{"copyText", written}})->copyableText,
+            QString(read));
+}
+
 TEST(GuideDirective, DecidesWhetherToShow)
 {
     struct Case {
