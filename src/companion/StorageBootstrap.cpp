@@ -55,7 +55,10 @@ Task<> StorageBootstrap::run(AccountStorage& account, std::stop_token stop)
                 isLoading.set(true);
             } catch (const std::exception& error) {
                 if (attempt == 1) logStorageFailure(step.failureText, error);
-                if (!isUnknownRoute(error)) failed.push_back(step);
+                if (isUnknownRoute(error))
+                    m_missing.erase(step.kind); // there is nothing to wait for
+                else
+                    failed.push_back(step);
             }
         }
         missing = std::move(failed);

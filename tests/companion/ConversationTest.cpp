@@ -249,6 +249,15 @@ TEST_F(ConversationTest, AChallengeLinkWorksAgainAfterAnOutage)
     EXPECT_TRUE(isLoaded());
 }
 
+TEST_F(ConversationTest, AChallengeLinkWorksWhereTheServiceKeepsNoChallenges)
+{
+    gate.refusedRoutes = {{"challenge/load", 404}};
+    const auto stage = program(gate.signIn("ada@example.org"));
+    stage->companion->guidedProjects().startChallengeFromURL(
+        QUrl("quillfern://challenges/vibe-code-launch-saas"));
+    EXPECT_TRUE(stage->runUntil([&] { return stage->status() == Status::Connected; }));
+}
+
 }
 
 TEST_F(ConversationTest, OfAKilledSessionWithoutATalkNoProjectIsLeft)
