@@ -304,7 +304,10 @@ TEST_F(UnsentRecordsTest, ATokenThatHasRunOutLosesNothing)
     const auto computer = loadedProgram();
     gate.refusedRoutes["session-history/sync"] = 401;
     computer->storage.syncSessionHistory(conversation("Ada", computer->clock.now()));
-    ASSERT_TRUE(waitUntil([&] { return gate.requests.back().route == "session-history/sync"; }));
+    ASSERT_TRUE(waitUntil([&] {
+        return std::ranges::count(
+            gate.requests, "session-history/sync", &ServiceGate::Request::route);
+    }));
     gate.refusedRoutes.clear();
     ASSERT_TRUE(waitUntil([&] {
         computer->clock.advance(5s);
