@@ -1,5 +1,7 @@
 #include "Settings.h"
 
+#include "DamagedFiles.h"
+
 #include <QDir>
 #include <QFileInfo>
 #include <QSaveFile>
@@ -14,8 +16,7 @@ Settings::Settings(QString filePath) : m_filePath(std::move(filePath))
     } else {
         // Kept, so that the next write doesn't destroy what a person may still repair.
         file.close();
-        QFile::remove(m_filePath + ".damaged");
-        QFile::rename(m_filePath, m_filePath + ".damaged");
+        putAside(m_filePath);
         qWarning("⚠️ quillfern: The settings file was damaged; starting with defaults");
     }
 }

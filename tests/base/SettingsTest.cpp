@@ -54,7 +54,7 @@ TEST(Settings, DamagedFileIsSetAside)
     Settings settings(path);
     settings.set("flag", true);
     EXPECT_TRUE(Settings(path).flag("flag"));
-    EXPECT_TRUE(QFile::exists(path + ".damaged"));
+    EXPECT_EQ(QDir(folder.path()).entryList({"settings.json.*"}, QDir::Files).size(), 1);
 }
 
 }
