@@ -19,6 +19,11 @@ QString Configuration::settingsPath() const
         + "/settings.json";
 }
 
+QString Configuration::dataFolder() const
+{
+    return QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation) + "/" + name;
+}
+
 bool isRunningTests(const QProcessEnvironment& environment)
 {
     return environment.value("QUILLFERN_AGENT_TEST") == "1"

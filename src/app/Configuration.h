@@ -31,6 +31,8 @@ struct Configuration {
 
     // The file of the program's Settings
     QString settingsPath() const;
+    // Where all else is kept
+    QString dataFolder() const;
 };
 
 // A test run neither reads nor changes what the user has stored.

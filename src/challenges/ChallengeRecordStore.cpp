@@ -5,7 +5,6 @@
 
 #include <QDir>
 #include <QSaveFile>
-#include <QStandardPaths>
 
 #include <algorithm>
 
@@ -104,11 +103,6 @@ std::optional<ChallengeRecord> ChallengeRecordStore::loadActiveRecord() const
     if (record && record->status == ChallengeStatus::Active) return record;
     clearActiveChallengeID();
     return std::nullopt;
-}
-
-QString ChallengeRecordStore::defaultBaseDirectory()
-{
-    return QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation) + "/quillfern";
 }
 
 std::optional<QString> ChallengeRecordStore::userFolderName(const QString& userID)

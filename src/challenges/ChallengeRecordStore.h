@@ -24,11 +24,10 @@ public:
     // Forgets the active id when it names no active challenge.
     std::optional<ChallengeRecord> loadActiveRecord() const;
 
-    static QString defaultBaseDirectory();
     // The account's id as a folder's name. None when nothing usable is left of it.
     static std::optional<QString> userFolderName(const QString& userID);
     static std::optional<ChallengeRecordStore> userStore(
-        const QString& userID, const QString& baseDirectory = defaultBaseDirectory());
+        const QString& userID, const QString& baseDirectory);
     static void removeUserChallengesDirectory(
         const std::optional<QString>& userID, const QString& baseDirectory);
     // Those directly in the folder, from before each user had one.

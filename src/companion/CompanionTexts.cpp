@@ -49,7 +49,7 @@ std::map<QString, double> liveRunUsageMetrics(const Json& eventProperties)
 
 void deleteLegacyLocalStorageFiles()
 {
-    const QString folder = ChallengeRecordStore::defaultBaseDirectory();
+    const QString folder = Configuration().dataFolder();
     removeOlderMemoryFiles(QDir(folder));
     ChallengeRecordStore::removeLegacyChallengeFiles(folder);
 }

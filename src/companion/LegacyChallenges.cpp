@@ -1,14 +1,16 @@
 #include "LegacyChallenges.h"
 
+#include "app/Configuration.h"
+
 std::vector<ChallengeRecord> loadLegacyChallenges(const QString& userID)
 {
-    const auto store = ChallengeRecordStore::userStore(userID);
+    const auto store = ChallengeRecordStore::userStore(userID, Configuration().dataFolder());
     return store ? store->loadAllRecords() : std::vector<ChallengeRecord>();
 }
 
 void removeLegacyChallenges(const QString& userID)
 {
-    const QString folder = ChallengeRecordStore::defaultBaseDirectory();
+    const QString folder = Configuration().dataFolder();
     const auto store = ChallengeRecordStore::userStore(userID, folder);
     if (store && !store->holdsUnreadableRecords())
         ChallengeRecordStore::removeUserChallengesDirectory(userID, folder);

@@ -1,15 +1,12 @@
 #include "UnsentRecords.h"
 
 #include "UnsentRecordsFile.h"
+#include "app/Configuration.h"
 #include "base/WorkerTask.h"
-#include "challenges/ChallengeRecordStore.h"
 
 #include <QScopeGuard>
 
-QString UnsentRecords::defaultFilePath()
-{
-    return ChallengeRecordStore::defaultBaseDirectory() + "/unsent.sqlite";
-}
+QString UnsentRecords::defaultFilePath() { return Configuration().dataFolder() + "/unsent.sqlite"; }
 
 UnsentRecords::UnsentRecords(QString filePath)
     : m_file(filePath.isEmpty() ? nullptr : std::make_unique<UnsentRecordsFile>(filePath))

@@ -3,7 +3,6 @@
 #include "WaylandNotice.h"
 #include "app/QuillfernIcon.h"
 #include "app/WebUILocale.h"
-#include "challenges/ChallengeRecordStore.h"
 #include "platform/Display.h"
 #include "platform/EndSignals.h"
 #include "platform/LoginItem.h"
@@ -42,7 +41,7 @@ static std::pair<int, End> run(int argc, char** argv)
     const LaunchRequest request = launchRequest(arguments.mid(1));
     const Configuration configuration;
 
-    SingleInstance instance(configuration.identifier, ChallengeRecordStore::defaultBaseDirectory());
+    SingleInstance instance(configuration.identifier, configuration.dataFolder());
     if (!isTestRun) {
         const SingleInstance::Outcome outcome = instance.start(request);
         if (outcome == SingleInstance::Outcome::HandedOver) return {0, End::Quit};

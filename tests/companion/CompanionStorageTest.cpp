@@ -283,7 +283,7 @@ TEST_F(CompanionStorageTest, OlderChallengesMoveToTheServer)
     const Json session = gate.signIn("ada@example.org");
     CompanionStage computer(gate.address());
     const QString userID = fromJson<QString>(session["user"]["id"]);
-    const auto folder = *ChallengeRecordStore::userStore(userID);
+    const auto folder = *ChallengeRecordStore::userStore(userID, Configuration().dataFolder());
     folder.save(ChallengeRecord::starting("old", "Old", 30, {}, computer.clock.now()));
     gate.refusedRoutes["challenge/sync"] = 500;
     computer.signIn(session);
