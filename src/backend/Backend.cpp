@@ -54,7 +54,7 @@ BackendRefusal::BackendRefusal(const HttpReply& reply, const std::optional<QStri
     }
     const auto text =
         reply.body.isValidUtf8() ? std::optional(QString::fromUtf8(reply.body)) : unknownReason;
-    reason = reply.isWebPage() ? failureText(HttpFailure::lostConnection())
+    reason = reply.isWebPage() ? failureText(LostConnection())
                                : body.displayMessage().value_or(text.value_or(QString()));
     failure = {reply.status, text, body.code, body.upstreamStatus, body.upstreamCode,
         body.upstreamMessage};

@@ -8,12 +8,11 @@ QString failureText(const std::exception& error)
 {
     if (dynamic_cast<const JsonError*>(&error))
         return localized("The data couldn't be read because it isn't in the correct format.");
-    if (const auto* const failure = dynamic_cast<const HttpFailure*>(&error)) {
-        if (failure->kind == HttpFailure::TimedOut) return localized("The request timed out.");
-        const bool hasOwnWords = qstrcmp(error.what(), HttpFailure::lostConnection().what()) == 0;
-        if (!hasOwnWords) return unreachableServiceText();
-    }
-    return QString::fromUtf8(error.what());
+    const auto* const failure = dynamic_cast<const HttpFailure*>(&error);
+    if (!failure || dynamic_cast<const LostConnection*>(&error))
+        return QString::fromUtf8(error.what());
+    return failure->kind == HttpFailure::TimedOut ? localized("The request timed out.")
+                                                  : unreachableServiceText();
 }
 
 QString unreachableServiceText()

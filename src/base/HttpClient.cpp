@@ -100,10 +100,6 @@ HttpFailure::Kind kindOf(QNetworkReply::NetworkError error)
     }
 }
 
-struct LostConnection : HttpFailure {
-    LostConnection() : HttpFailure(lostConnection()) { }
-};
-
 }
 
 bool HttpReply::isJsonObject() const
@@ -115,9 +111,9 @@ bool HttpReply::isJsonObject() const
     }
 }
 
-HttpFailure HttpFailure::lostConnection()
+LostConnection::LostConnection()
+    : HttpFailure(localized("The connection was lost."), NetworkUnavailable)
 {
-    return {localized("The connection was lost."), NetworkUnavailable};
 }
 
 HttpClient::HttpClient() { m_network.setProxyFactory(new BufferedConnections); }

@@ -42,9 +42,14 @@ public:
     };
 
     HttpFailure(const QString& text, Kind kind) : runtime_error(text.toStdString()), kind(kind) { }
-    static HttpFailure lostConnection();
 
     const Kind kind;
+};
+
+// The only one whose text is for the user.
+class LostConnection : public HttpFailure {
+public:
+    LostConnection();
 };
 
 // Redirects are never followed, so that a token or a key can't travel to another host: a 3xx is a

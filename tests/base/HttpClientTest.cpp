@@ -89,6 +89,7 @@ TEST(HttpClient, PeopleAreNotToldTheNetworksOwnWords)
 {
     EXPECT_EQ(failureText(HttpFailure("Connection refused", HttpFailure::HostUnreachable)),
         "Quillfern can't reach its service. Check your connection and try again.");
+    EXPECT_EQ(failureText(LostConnection()), "The connection was lost.");
 }
 
 // The server may have begun to work on it, and a second time costs the user a second time.

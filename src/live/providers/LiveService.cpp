@@ -38,7 +38,7 @@ LiveServiceRefusal LiveServiceRefusal::of(const HttpReply& reply)
 
 QString LiveCredentialKind::read(const HttpReply& reply, const QString& requestName) const
 {
-    if (reply.isWebPage()) throw HttpFailure::lostConnection();
+    if (reply.isWebPage()) throw LostConnection();
     if (reply.isSuccess()) {
         const auto credential = textValue(parseJson(reply.body), {key});
         if (!credential) throw JsonError("missing", key);
