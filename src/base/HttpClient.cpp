@@ -116,8 +116,6 @@ LostConnection::LostConnection()
 {
 }
 
-HttpClient::HttpClient() { m_network.setProxyFactory(new BufferedConnections); }
-
 Task<HttpReply> HttpClient::send(HttpRequest request, std::stop_token stop)
 {
     const auto collect = [](const HttpReply&) { return false; };
@@ -130,6 +128,22 @@ Task<HttpReply> HttpClient::send(HttpRequest request, std::stop_token stop)
     HttpClient fresh;
     fresh.m_counts = m_counts;
     co_return co_await fresh.stream(std::move(request), collect, {}, stop);
+}
+
+// When the computer has moved to another network, the connections that were kept are dead, and
+// nobody tells.
+QNetworkAccessManager& HttpClient::network()
+{
+    const auto addresses = QNetworkInterface::allAddresses();
+    if (m_networks.empty() || m_addresses != addresses) {
+        std::erase_if(m_networks, [](const std::unique_ptr<QNetworkAccessManager>& old) {
+            return !old->findChild<QNetworkReply*>();
+        });
+        m_networks.push_back(std::make_unique<QNetworkAccessManager>());
+        m_networks.back()->setProxyFactory(new BufferedConnections);
+        m_addresses = addresses;
+    }
+    return *m_networks.back();
 }
 
 Task<HttpReply> HttpClient::stream(
@@ -146,7 +160,7 @@ Task<HttpReply> HttpClient::stream(
     for (const auto& [name, value] : request.headers) prepared.setRawHeader(name, value);
 
     auto body = std::make_unique<BodyForOneTime>(std::move(request.body));
-    const Exchange exchange{m_network.sendCustomRequest(prepared, request.method, body.get())};
+    const Exchange exchange{network().sendCustomRequest(prepared, request.method, body.get())};
     QNetworkReply* const reply = exchange.reply;
     body.release()->setParent(reply);
     const Promise<bool> finished;

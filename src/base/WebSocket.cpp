@@ -3,6 +3,13 @@
 #include "Localized.h"
 
 #include <QNetworkRequest>
+#include <QTcpSocket>
+
+#include <linux/tcp.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -19,17 +26,30 @@ QString errorTextOf(QAbstractSocket::SocketError error, const QWebSocket& socket
     return text;
 }
 
+tcp_info stateOfLine(const QWebSocket& socket)
+{
+    tcp_info state{};
+    socklen_t size = sizeof state;
+    if (const auto* const line = socket.findChild<QTcpSocket*>())
+        getsockopt(int(line->socketDescriptor()), IPPROTO_TCP, TCP_INFO, &state, &size);
+    return state;
+}
+
 }
 
 WebSocket::WebSocket(const Request& request, Clock& clock, OnMessage onMessage, OnEnd onEnd)
     : m_socket(new QWebSocket)
     , m_onEnd(std::move(onEnd))
 {
-    QObject::connect(m_socket, &QWebSocket::connected, &m_listener, [this] {
+    QObject::connect(m_socket, &QWebSocket::connected, &m_listener, [this, &clock] {
         m_wasConnected = true;
-        m_handshakeLimit.cancel();
+        m_limit.start([this, &clock](std::stop_token stop) { return watch(clock, stop); });
         for (const QByteArray& text : std::exchange(m_waiting, {})) send(text);
     });
+    const auto noteSign = [this, &clock] { m_lastSign = clock.now(); };
+    QObject::connect(m_socket, &QWebSocket::pong, &m_listener, noteSign);
+    QObject::connect(m_socket, &QWebSocket::textMessageReceived, &m_listener, noteSign);
+    QObject::connect(m_socket, &QWebSocket::binaryMessageReceived, &m_listener, noteSign);
     QObject::connect(m_socket, &QWebSocket::textMessageReceived, &m_listener,
         [onMessage](const QString& text) { onMessage(text.toUtf8()); });
     QObject::connect(m_socket, &QWebSocket::binaryMessageReceived, &m_listener, onMessage);
@@ -51,8 +71,8 @@ WebSocket::WebSocket(const Request& request, Clock& clock, OnMessage onMessage, 
     QNetworkRequest prepared(request.url);
     for (const auto& [name, value] : request.headers) prepared.setRawHeader(name, value);
     m_socket->open(prepared);
-    m_handshakeLimit.start([this, &clock](std::stop_token stop) -> Task<> {
-        co_await clock.sleep(std::chrono::minutes(1), stop);
+    m_limit.start([this, &clock](std::stop_token stop) -> Task<> {
+        co_await clock.sleep(1min, stop);
         end(localized("The connection timed out"));
     });
 }
@@ -65,7 +85,7 @@ WebSocket::~WebSocket()
     }
     // Stays until its last words are written, but not for ever.
     QObject::connect(m_socket, &QWebSocket::disconnected, m_socket, &QObject::deleteLater);
-    QTimer::singleShot(std::chrono::seconds(5), m_socket, &QObject::deleteLater);
+    QTimer::singleShot(5s, m_socket, &QObject::deleteLater);
     m_socket->close(QWebSocketProtocol::CloseCodeGoingAway);
 }
 
@@ -78,11 +98,25 @@ void WebSocket::send(const QByteArray& text)
         m_waiting.push_back(text);
 }
 
+Task<> WebSocket::watch(Clock& clock, std::stop_token stop)
+{
+    quint64 arrivedBytes = 0;
+    for (m_lastSign = clock.now(); m_lastSign.msecsTo(clock.now()) < 20'000;) {
+        // On a slow line the answer to a ping waits behind all that was sent before it.
+        const tcp_info line = stateOfLine(*m_socket);
+        const auto before = std::exchange(arrivedBytes, line.tcpi_bytes_acked);
+        if (line.tcpi_notsent_bytes > 0 && arrivedBytes > before) m_lastSign = clock.now();
+        m_socket->ping();
+        co_await clock.sleep(5s, stop);
+    }
+    end(localized("The connection timed out"));
+}
+
 void WebSocket::end(const QString& errorText)
 {
     const OnEnd onEnd = std::exchange(m_onEnd, {});
     if (!onEnd) return;
-    m_handshakeLimit.cancel();
+    m_limit.cancel();
     const bool wasReached = m_wasConnected
         || m_socket->error() == QAbstractSocket::RemoteHostClosedError
         || m_socket->errorString().contains(handshakeMark);

@@ -24,7 +24,8 @@ public:
     using OnEnd = std::function<void(const End&)>;
 
     // Messages arrive in their order, texts and bytes alike. The end is told once, and not for
-    // destroying this object. A handshake may take a minute.
+    // destroying this object. A handshake may take a minute. Later on the other side is gone when
+    // it gives no sign of life for 20 seconds: on another network nobody else would tell.
     WebSocket(const Request& request, Clock& clock, OnMessage onMessage, OnEnd onEnd);
     ~WebSocket();
     WebSocket(const WebSocket&) = delete;
@@ -34,6 +35,7 @@ public:
     void send(const QByteArray& text);
 
 private:
+    Task<> watch(Clock& clock, std::stop_token stop);
     void end(const QString& errorText);
 
     QWebSocket* const m_socket;
@@ -41,6 +43,7 @@ private:
     std::vector<QByteArray> m_waiting;
     bool m_wasConnected = false;
     bool m_wasClosedByPeer = false;
+    QDateTime m_lastSign; // of the other side
     QObject m_listener;
-    TaskSlot m_handshakeLimit;
+    TaskSlot m_limit; // of the handshake, then of the silence
 };

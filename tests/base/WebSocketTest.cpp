@@ -131,6 +131,70 @@ TEST(WebSocket, WaitsAMinuteForTheHandshake)
     EXPECT_EQ(heard.end->errorText, "The connection timed out");
 }
 
+TEST(WebSocket, NoticesAtOnceThatTheComputerHasSlept)
+{
+    struct : ManualClock {
+        using ManualClock::ManualClock;
+        QDateTime now() const override { return ManualClock::now().addDuration(slept); }
+        std::chrono::minutes slept{0};
+    } clock(QDateTime::fromSecsSinceEpoch(0));
+    Peer peer;
+    Heard heard;
+    const auto socket = heard.connectTo(peer.serverUrl(), clock);
+    ASSERT_TRUE(waitUntil([&] { return peer.socket != nullptr; }));
+    int answers = 0;
+    QObject::connect(peer.socket.get(), &QWebSocket::pong, [&] { ++answers; });
+    for (int seconds = 0; seconds < 60; seconds += 5) {
+        clock.advance(5s);
+        for (const int turn : {1, 2}) { // it has answered the other side's, too, by the second one
+            const int before = answers;
+            peer.socket->ping();
+            ASSERT_TRUE(waitUntil([&] { return answers > before; })) << turn;
+        }
+    }
+    EXPECT_FALSE(heard.end);
+    clock.slept = 10min;
+    clock.advance(5s);
+    ASSERT_TRUE(heard.end);
+    EXPECT_EQ(heard.end->errorText, "The connection timed out");
+    EXPECT_TRUE(heard.end->wasReached);
+}
+
+TEST(WebSocket, TellsASlowLineFromADeadOne)
+{
+    QTcpServer server; // answers no ping
+    server.listen(QHostAddress::LocalHost);
+    ManualClock clock(QDateTime::fromSecsSinceEpoch(0));
+    Heard heard;
+    const auto socket =
+        heard.connectTo(QUrl("ws://127.0.0.1:" + QString::number(server.serverPort())), clock);
+    ASSERT_TRUE(waitUntil([&] { return server.hasPendingConnections(); }));
+    QTcpSocket& line = *server.nextPendingConnection();
+    line.setReadBufferSize(100'000);
+    ASSERT_TRUE(waitUntil([&] { return line.peek(10'000).endsWith("\r\n\r\n"); }));
+    const QByteArray request = line.readAll();
+    const QByteArray keyName = "Sec-WebSocket-Key: ";
+    const qsizetype key = request.indexOf(keyName) + keyName.size();
+    line.write("HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: Upgrade\r\n"
+               "Sec-WebSocket-Accept: "
+        + QCryptographicHash::hash(
+            request.mid(key, 24) + "258EAFA5-E914-47DA-95CA-C5AB0DC85B11", QCryptographicHash::Sha1)
+            .toBase64()
+        + "\r\n\r\n");
+
+    for (int frame = 0; frame < 50; ++frame) socket->send(QByteArray(1'000'000, 'x'));
+    for (int seconds = 0; seconds < 60; seconds += 5) {
+        qsizetype expected = 2'000'000;
+        ASSERT_TRUE(waitUntil([&] { return (expected -= line.read(expected).size()) == 0; }));
+        clock.advance(5s);
+    }
+    EXPECT_FALSE(heard.end);
+    clock.advance(15s);
+    EXPECT_FALSE(heard.end);
+    clock.advance(10s);
+    EXPECT_TRUE(heard.end);
+}
+
 TEST(WebSocket, MayBeDestroyedByItsHandlers)
 {
     Peer peer;
