@@ -40,11 +40,12 @@ Json transcriptState(const std::vector<GeminiLiveTranscriptEntry>& entries)
     return lines;
 }
 
-// Outside a session nothing is left to apply.
+// Who has written them has nothing left to apply.
 QString instructionsStatusText(LiveSessionManager& session)
 {
     const LiveSessionSettings& settings = session.settings();
-    if (session.state().isActive() || settings.effectiveSessionContextText().trimmed().isEmpty())
+    const bool isInUse = session.state().isActive() && !settings.hasUnappliedChanges();
+    if (isInUse || settings.effectiveSessionContextText().trimmed().isEmpty())
         return settings.instructionsStatusText();
     return localized("This project's next session follows these instructions.");
 }

@@ -93,6 +93,8 @@ TEST_F(CompanionPageTest, SpeaksOfThisSessionOnlyWhileOneRuns)
     post(page, "companion/startLiveMode");
     run();
     EXPECT_EQ(line(), "Using current instructions.");
+    post(page, "companion/applySessionInstructions", {{"text", "Take your time."}});
+    EXPECT_EQ(line(), "This project's next session follows these instructions.");
 }
 
 TEST_F(CompanionPageTest, AskedTwiceForASummaryItWritesOne)
