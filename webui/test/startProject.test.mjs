@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { withReply } from "../src/startProject/intake";
-import { planRequest } from "../src/startProject/planning";
+import { planRequest, withAnswers } from "../src/startProject/planning";
 
 const asked = {
     turns: [{ role: "user", text: "A site for my photos" }],
@@ -49,4 +49,14 @@ test("the planner always gets a goal and a starting point", () => {
     assert.equal(request.goal, "Photo site");
     assert.equal(request.background, "For friends\nA site for my photos");
     assert.equal(request.constraints, "Fast\nFree");
+});
+
+test("the answers to the last questions come first, and each question has one", () => {
+    const answer = (question, answer) => ({ question, answer });
+    const questions = [{ id: "1", question: "Level?" }, { id: "2", question: "Time?" }];
+    const earlier = [answer("Subject?", "Birds"), answer("Time?", "A day")];
+    assert.deepEqual(withAnswers(earlier, questions, [answer("Time?", "A week")]), [
+        answer("Time?", "A week"),
+        answer("Subject?", "Birds"),
+    ]);
 });

@@ -10,6 +10,7 @@ import {
     planRequest,
     type Question,
     usePlanning,
+    withAnswers,
 } from "../startProject/planning";
 import { Questions } from "../startProject/Questions";
 import { Progress, Result } from "../startProject/Result";
@@ -67,12 +68,8 @@ export function StartProject() {
                             answers.current.map(({ question, answer }) => [question, answer]),
                         )}
                         onAnswer={(given, forcePlan) => {
-                            const asked = stage.questions.map(({ question }) => question);
-                            const earlier = answers.current.filter(
-                                ({ question }) => !asked.includes(question),
-                            );
                             questions.current = stage.questions;
-                            answers.current = [...earlier, ...given];
+                            answers.current = withAnswers(answers.current, stage.questions, given);
                             isForced.current = forcePlan;
                             void plan();
                         }}

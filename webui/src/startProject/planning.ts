@@ -38,6 +38,16 @@ export interface ClarificationAnswer {
     answer: string;
 }
 
+// The newest first, for the planner gets only the first few.
+export function withAnswers(
+    earlier: ClarificationAnswer[],
+    asked: Question[],
+    given: ClarificationAnswer[],
+): ClarificationAnswer[] {
+    const isAskedAgain = (question: string) => asked.some((each) => each.question === question);
+    return [...given, ...earlier.filter(({ question }) => !isAskedAgain(question))];
+}
+
 // What the conversation was about, as the planner wants to know it.
 export function planRequest({ project, turns }: Intake) {
     const said = turns.filter(({ role }) => role === "user").map((turn) => turn.text);
