@@ -133,9 +133,13 @@ Json projectRouteJson(const AdaptiveBarState& state)
 Json transcriptJson(const AdaptiveBarState& state, const AdaptiveBarPageLayout& layout)
 {
     const AdaptiveBarContentModel& content = state.content;
-    Json sessionEntries = entriesJson(*content.sessionTranscript.earlierEntries);
-    if (const auto& last = content.sessionTranscript.lastEntry)
-        sessionEntries.push_back(entryJson(*last));
+    // Long, and only read when the session is over
+    Json sessionEntries = Json::array();
+    if (!state.liveControl.isRunning()) {
+        sessionEntries = entriesJson(*content.sessionTranscript.earlierEntries);
+        if (const auto& last = content.sessionTranscript.lastEntry)
+            sessionEntries.push_back(entryJson(*last));
+    }
     return {{"isPresented", showsTranscript(state)}, {"isAvailable", showsTranscript(state)},
         {"isHidden", false}, {"isExpanded", content.isTranscriptExpanded},
         {"canExpand", canExpandTranscript(state)},

@@ -72,6 +72,15 @@ TEST(AdaptiveBarPageStateTest, TheLatestExchange)
     }
 }
 
+TEST(AdaptiveBarPageStateTest, TheWholeTalkIsOnlySentWhenItIsOver)
+{
+    AdaptiveBarState state = connectedBar();
+    state.content.sessionTranscript.lastEntry = {.id = 1, .text = "Hello"};
+    EXPECT_TRUE(pageOf(state)["transcript"]["sessionEntries"].empty());
+    state.liveControl.liveSessionStatus = Status::Stopping;
+    EXPECT_EQ(pageOf(state)["transcript"]["sessionEntries"].size(), 1);
+}
+
 TEST(AdaptiveBarPageStateTest, OneThingCoversTheBar)
 {
     AdaptiveBarState state = connectedBar();
