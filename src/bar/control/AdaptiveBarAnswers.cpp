@@ -308,8 +308,8 @@ Actions visibleQuickActions(const AdaptiveBarState& state)
 {
     const AdaptiveBarLiveControlModel& live = state.liveControl;
     if (state.plan.pendingQuickActionLabelText || !live.isConnected()
-        || shouldShowSessionEndSurface(state) || live.isListening || live.isThinking
-        || live.isSearching)
+        || shouldShowSessionEndSurface(state) || live.isLivePaused || live.isListening
+        || live.isThinking || live.isSearching)
         return {};
     Actions actions = state.plan.quickActions;
     if (!live.isSpeaking) {

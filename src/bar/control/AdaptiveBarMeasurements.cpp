@@ -46,15 +46,16 @@ public:
     }
 
 private:
-    // Chips are gone while somebody speaks or the model thinks. Their place stays, or the bar would
-    // shrink and grow with each turn of the conversation.
+    // Chips are gone in a pause, and while somebody speaks or the model thinks. Their place stays,
+    // or the bar would shrink and grow with each turn of the conversation.
     bool hasChips() const
     {
         if (m_state.plan.pendingQuickActionLabelText) return true;
         if (m_state.content.deepThinkingProgress) return !visibleQuickActions(m_state).empty();
         AdaptiveBarState silent = m_state;
         auto& live = silent.liveControl;
-        live.isListening = live.isThinking = live.isSearching = live.isSpeaking = false;
+        live.isLivePaused = live.isListening = live.isThinking = live.isSearching =
+            live.isSpeaking = false;
         return !visibleQuickActions(silent).empty();
     }
 

@@ -49,9 +49,11 @@ TEST(AdaptiveBarMeasurements, TheBarStandsStillWhileTurnsChange)
 {
     const auto listening = [](AdaptiveBarState& state) { state.liveControl.isListening = true; };
     const auto thinking = [](AdaptiveBarState& state) { state.liveControl.isThinking = true; };
+    const auto paused = [](AdaptiveBarState& state) { state.liveControl.isLivePaused = true; };
     const QSize size = sizeOf({inSession, opened, card});
     EXPECT_EQ(sizeOf({inSession, opened, card, listening}), size);
     EXPECT_EQ(sizeOf({inSession, opened, card, thinking}), size);
+    EXPECT_EQ(sizeOf({inSession, opened, card, paused}), size);
 }
 
 TEST(AdaptiveBarMeasurements, ACardGrowsWithItsTextsUpToALimit)

@@ -42,6 +42,12 @@ TEST(AdaptiveBarQuickActionsTest, ShowsTheModelsChipsOrWhatSuitsTheCard)
                      applyInteractionPhase(state, Phase::Speaking);
                  },
                  {}},
+             {"paused",
+                 [&](auto& state) {
+                     addPlan(state);
+                     state.liveControl.isLivePaused = true;
+                 },
+                 {}},
              {"thinking",
                  [&](auto& state) {
                      applyQuickActions(state, {two});
