@@ -288,6 +288,13 @@ bool showsMinimizedProjectRouteControl(const AdaptiveBarState& state)
         && !(state.liveControl.isLiveStartChooserPresented && showsLiveStartChooserControl(state));
 }
 
+bool isProjectRouteToChallenge(const AdaptiveBarState& state)
+{
+    const AdaptiveBarLiveControlModel& live = state.liveControl;
+    if (!live.currentProjectTitle) return live.activeChallengeTitle.has_value();
+    return live.currentProjectSourceType == QuillfernProjectSourceType::ChallengeTemplate;
+}
+
 QString currentProjectRouteHelpText(const AdaptiveBarState& state)
 {
     const auto& title = state.liveControl.currentProjectTitle;

@@ -50,6 +50,7 @@ std::optional<QString> minimizedText(const AdaptiveBarState& state);
 bool isOpenCard(const AdaptiveBarState& state); // with its strip
 bool isCollapsedMinimizedBar(const AdaptiveBarState& state);
 bool showsMinimizedProjectRouteControl(const AdaptiveBarState& state);
+bool isProjectRouteToChallenge(const AdaptiveBarState& state);
 QString currentProjectRouteHelpText(const AdaptiveBarState& state);
 QString activeChallengeRouteHelpText(const AdaptiveBarState& state);
 

@@ -348,7 +348,7 @@ void AdaptiveBarManager::openProjectTemplates()
 
 void AdaptiveBarManager::openProjectRoute()
 {
-    if (state().liveControl.activeChallengeTitle) {
+    if (state().liveControl.activeChallengeTitle && isProjectRouteToChallenge(state())) {
         record("challenge", "manage_focused_challenge");
         Q_EMIT m_services.notifications.quillfernShowChallengesPanel();
         return;

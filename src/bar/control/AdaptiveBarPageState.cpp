@@ -117,9 +117,7 @@ Json projectRouteJson(const AdaptiveBarState& state)
 {
     const AdaptiveBarLiveControlModel& live = state.liveControl;
     const bool hasProject = live.currentProjectTitle.has_value();
-    const bool isChallenge = hasProject
-        ? live.currentProjectSourceType == QuillfernProjectSourceType::ChallengeTemplate
-        : live.activeChallengeTitle.has_value();
+    const bool isChallenge = isProjectRouteToChallenge(state);
     return {{"isVisible", showsMinimizedProjectRouteControl(state)},
         {"titleText",
             toJson(

@@ -235,6 +235,14 @@ TEST_F(AdaptiveBarManagerTest, OpensProjectsAndChallenges)
     bar.change([](auto& state) { state.liveControl.activeChallengeTitle = ""; });
     bar.openProjectRoute();
     EXPECT_EQ(panels.last(), "challenges");
+    bar.change([](auto& state) { state.liveControl.currentProjectTitle = "Blog"; });
+    bar.openProjectRoute();
+    EXPECT_EQ(panels.last(), "projects");
+    bar.change([](auto& state) {
+        state.liveControl.currentProjectSourceType = QuillfernProjectSourceType::ChallengeTemplate;
+    });
+    bar.openProjectRoute();
+    EXPECT_EQ(panels.last(), "challenges");
 }
 
 TEST_F(AdaptiveBarManagerTest, FollowsProjectsScreenQuestionsAndTheTranscript)
