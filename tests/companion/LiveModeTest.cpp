@@ -144,6 +144,25 @@ TEST_F(LiveModeTest, APlanIsGoneOnWithInItsProject)
     EXPECT_THAT(statuses(), testing::IsEmpty()) << "room for the next plan";
 }
 
+TEST_F(LiveModeTest, StartBesideAPlanGoesOnWithIt)
+{
+    AdaptiveBarManager& bar = companion.bar();
+    const auto garden = addPlannedProject("Garden");
+    stage.run();
+    const auto goesOn = [&] {
+        bar.toggleLiveSession();
+        stage.run();
+        EXPECT_EQ(stage.status(), Status::Connected);
+        const bool isSame = companion.memory().atWork.is(garden.projectID);
+        companion.stopSession();
+        stage.run();
+        return isSame;
+    };
+    bar.change(expand);
+    EXPECT_TRUE(goesOn());
+    EXPECT_FALSE(goesOn()) << "the small bar only offers a start";
+}
+
 TEST_F(LiveModeTest, ARestartGoesOnInTheOtherProject)
 {
     companion.startLiveMode();

@@ -356,6 +356,11 @@ bool isLiveControlEnabled(const AdaptiveBarState& state)
     return live.isRunning() || (live.isIdle() && live.canStartLiveSession);
 }
 
+bool showsOpenPlan(const AdaptiveBarState& state)
+{
+    return shownPlan(state).hasOpenTask() && !isMinimizedBarFree(state);
+}
+
 AdaptiveBarLiveActivity liveActivity(const AdaptiveBarState& state)
 {
     using enum AdaptiveBarLiveActivity;

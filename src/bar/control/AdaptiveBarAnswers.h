@@ -61,6 +61,8 @@ std::vector<GeminiLiveAdaptiveBarQuickAction> visibleQuickActions(const Adaptive
 QString liveControlConnectedTitleText(const AdaptiveBarState& state);
 bool usesGuidedSessionStartTitle(const AdaptiveBarState& state);
 bool isLiveControlEnabled(const AdaptiveBarState& state);
+// Then a start goes on with it. A small bar that only offers a start shows none.
+bool showsOpenPlan(const AdaptiveBarState& state);
 AdaptiveBarLiveActivity liveActivity(const AdaptiveBarState& state);
 
 // Ways to start

@@ -277,10 +277,10 @@ void AdaptiveBarManager::toggleLiveSession()
     switch (state().liveControl.liveSessionStatus.kind) {
     case GeminiLiveSessionStatus::Disconnected:
         record("live_session", "start_from_disconnected");
-        return startLiveSession(AdaptiveBarLiveStartKind::Quick);
+        return startWithWhatIsShown();
     case GeminiLiveSessionStatus::Failed:
         record("live_session", "start_from_failed");
-        return startLiveSession(AdaptiveBarLiveStartKind::Quick);
+        return startWithWhatIsShown();
     case GeminiLiveSessionStatus::Connecting:
         record("live_session", "end_from_connecting");
         break;
@@ -294,6 +294,14 @@ void AdaptiveBarManager::toggleLiveSession()
         state.liveControl.isLiveStartChooserPresented = false;
         presentEndLiveSessionConfirmation(state, AfterSession::KeepBar);
     });
+}
+
+void AdaptiveBarManager::startWithWhatIsShown()
+{
+    if (showsOpenPlan(state()))
+        m_services.companion.startLiveMode();
+    else
+        startLiveSession(AdaptiveBarLiveStartKind::Quick);
 }
 
 void AdaptiveBarManager::continueLostSession()

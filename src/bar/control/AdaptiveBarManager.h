@@ -103,6 +103,7 @@ private:
     void followProgress();
     void navigatePlan(const std::function<bool(AdaptiveBarState&)>& go, const char* actionID);
     void recordMessage(const QString& text, AdaptiveBarTextPromptMode mode);
+    void startWithWhatIsShown();
     void closeLiveStartChooser();
     void showProjects();
 
