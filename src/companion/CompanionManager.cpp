@@ -81,6 +81,7 @@ void CompanionManager::start()
         forgetUser();
     }
     m_services.settings.set(UserDefaultsKeyCatalog::companionUserID, *userID);
+    m_bar.change([&](AdaptiveBarState& state) { state.userID = *userID; });
     m_permissions.refreshPermissions();
     if (m_isStarted) return m_storage.retryNow(); // after a sign-in that was lost
 

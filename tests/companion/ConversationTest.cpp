@@ -97,6 +97,7 @@ TEST_F(ConversationTest, TheNextUserFindsNothing)
     ASSERT_TRUE(type(*stage, "show me the steps for a video", ""));
     companion.projects().instruct("Ada's instructions");
     companion.askScreenQuestion("Ada's question");
+    const QString typist = stage->shown().userID; // the page drops their words with it
     companion.signOut(); // in the middle of it all
     EXPECT_EQ(stage->status(), Status::Disconnected);
     EXPECT_FALSE(stage->shown().position.isVisible);
@@ -112,6 +113,7 @@ TEST_F(ConversationTest, TheNextUserFindsNothing)
     EXPECT_TRUE(stage->shown().plan.planTasks.empty());
     EXPECT_FALSE(hasTranscriptContent(stage->shown())) << "what Ada said, or asked";
     EXPECT_FALSE(expansionModeForMinimizedBar(stage->shown()));
+    EXPECT_NE(stage->shown().userID, typist);
     finish(*stage);
     for (const auto& request : gate.requests)
         EXPECT_FALSE(request.token == fromJson<QString>(bob["access_token"])

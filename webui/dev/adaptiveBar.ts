@@ -77,6 +77,7 @@ const screenPrompt: TextPrompt = {
     showsMinimizedPrompt: false,
     canToggleMinimizedPrompt: true,
     returnedQuestion: null,
+    userID: "ada",
 };
 
 const ready: Made = {

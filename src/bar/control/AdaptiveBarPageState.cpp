@@ -192,7 +192,7 @@ Json textPromptJson(const AdaptiveBarState& state, const AdaptiveBarPageLayout& 
         {"isScreenAnalysisLoading", content.isScreenAnalysisTextPromptLoading},
         {"showsMinimizedPrompt", showsMinimizedTextPrompt(state)},
         {"canToggleMinimizedPrompt", showsMinimizedTextPromptAffordance(state)},
-        {"returnedQuestion", toJson(content.returnedQuestion)}};
+        {"returnedQuestion", toJson(content.returnedQuestion)}, {"userID", toJson(state.userID)}};
 }
 
 Json summaryJson(const std::optional<GeminiLiveSessionSummary>& summary)

@@ -181,6 +181,7 @@ struct AdaptiveBarState {
     // What the companion keeps of the current thread of screen questions, oldest first
     std::vector<ScreenQuestionHistoryEntry> screenQuestionThread;
     bool isCompanionStarted = true; // without it the bar doesn't show itself
+    QString userID; // whose words stand in the page's field
 
     // What the rules remember
     std::optional<SurfaceContentKind> selectedSurfaceContentKind;

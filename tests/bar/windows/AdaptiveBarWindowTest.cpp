@@ -135,6 +135,23 @@ TEST_F(AdaptiveBarWindowTest, TheEditorBelowLosesNoKey)
         << textBelow().constData();
 }
 
+TEST_F(AdaptiveBarWindowTest, WhatIsTypedAndNotSentGoesWithItsAccount)
+{
+    const auto signIn = [this](const char* userID) {
+        bar.change([&](AdaptiveBarState& state) { state.userID = userID; });
+    };
+    signIn("ada");
+    startSession();
+    clickIntoField();
+    input({"type", "secret"});
+    EXPECT_TRUE(
+        waitForPage(card().host(), "document.querySelector('textarea').value === 'secret'"));
+    bar.change([](AdaptiveBarState& state) { state.position.isVisible = false; });
+    signIn("bob");
+    bar.change(reveal);
+    EXPECT_TRUE(waitForPage(card().host(), "document.querySelector('textarea').value === ''"));
+}
+
 TEST_F(AdaptiveBarWindowTest, WhoHasNoMouseUsesItByTheTabKeyAndLeavesItByEscape)
 {
     startSession();

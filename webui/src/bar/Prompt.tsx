@@ -1,5 +1,5 @@
 import type { ComponentChildren } from "preact";
-import { useEffect, useState } from "preact/hooks";
+import { useEffect, useLayoutEffect, useState } from "preact/hooks";
 import { post } from "../native";
 import { Composer, Tool } from "../parts/Controls";
 import { Icon } from "../parts/Marks";
@@ -19,10 +19,13 @@ export interface TypedPrompt {
 const maxLength = 4000;
 
 export function useTypedPrompt(
-    returned: TextPrompt["returnedQuestion"] | undefined,
+    prompt: TextPrompt | undefined,
     say: (news: string) => void,
 ): TypedPrompt {
     const [words, setWords] = useState("");
+    const returned = prompt?.returnedQuestion;
+    // The next user sees nothing of it.
+    useLayoutEffect(() => setWords(""), [prompt?.userID]);
     // What stands there already is newer.
     const putBack = (earlier: string) => setWords((now) => now || earlier);
     useEffect(() => {

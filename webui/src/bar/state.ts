@@ -130,6 +130,7 @@ export interface TextPrompt {
     canToggleMinimizedPrompt: boolean;
     // It has failed and goes back into its field.
     returnedQuestion: { id: string; text: string } | null;
+    userID: string;
 }
 
 export interface BarState extends PageState {

@@ -19,7 +19,7 @@ import { text } from "../texts";
 export function AdaptiveBar() {
     const state = useBarState<BarState>("adaptiveBar/state");
     const [toast, say] = useToast();
-    const typed = useTypedPrompt(state?.textPrompt.returnedQuestion, say);
+    const typed = useTypedPrompt(state?.textPrompt, say);
     // The pointer is drawn by a window of its own.
     if (!state || state.mode === "pointer") return null;
 
