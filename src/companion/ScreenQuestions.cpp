@@ -24,6 +24,11 @@ DeepThinkingTrigger triggerOf(const std::optional<QUuid>& liveRequestID)
     return liveRequestID ? DeepThinkingTrigger::ModelDelegated : DeepThinkingTrigger::Manual;
 }
 
+std::optional<QString> separateDetail(const ScreenQuestionHistoryEntry& entry)
+{
+    return entry.hasSeparateDetail() ? std::optional(entry.detailText) : std::nullopt;
+}
+
 QString textOf(bool value) { return value ? "true" : "false"; }
 
 }
@@ -155,6 +160,12 @@ void ScreenQuestions::continueScreenQuestionThread(QUuid threadID)
         if (group == groups.end()) return;
         history.selectThread(group->id, group->titleText);
     }
+    // Or the project's plan would follow a moment later, and hide the answer.
+    m_services.bar.change(followPlan, m_services.memory.atWork.plan());
+    // They come newest first.
+    const auto newest =
+        std::ranges::find(history.entries(), threadID, &ScreenQuestionHistoryEntry::workThreadID);
+    if (newest != history.entries().end()) presentAnswer(*newest);
     m_services.analytics.capture("settings_action_clicked",
         {{"action", "screen_question_thread_continued"}, {"source", "settings"}});
 }
@@ -294,17 +305,14 @@ void ScreenQuestions::finish(const Run& run, const GeminiContextTurnResult& resu
     if (!run.place.selection && !place && hasStayed)
         place = m_projects.placeForWork(entry.workThreadTitle); // the user's first project
     fileEntry(entry, place);
-    const auto detail = entry.hasSeparateDetail() ? std::optional(entry.detailText) : std::nullopt;
 
     if (requestID) {
         m_services.session.screenAnalysis().finish(*requestID);
         m_services.bar.change(clearDeepThinkingProgress, progressKind);
-        m_services.bar.change(presentThoughtOutAnswer, run.questionText, answer.answerText, detail);
+        m_services.bar.change(
+            presentThoughtOutAnswer, run.questionText, answer.answerText, separateDetail(entry));
     } else {
-        m_services.bar.change(presentScreenQuestionAnswer,
-            {.questionText = run.questionText,
-                .answerText = answer.answerText,
-                .detailText = detail});
+        presentAnswer(entry);
     }
     if (!requestID && !isAtWork) return; // a talk about something else isn't interrupted
     m_services.session.screenAnalysis().sendResult(
@@ -370,6 +378,14 @@ void ScreenQuestions::showProgress(const Run& run, Phase phase)
     if (!run.liveRequestID || !m_services.session.screenAnalysis().isCurrent(*run.liveRequestID))
         return;
     m_services.bar.updateDeepThinkingProgressPhase(progressKind, phase);
+}
+
+void ScreenQuestions::presentAnswer(const ScreenQuestionHistoryEntry& entry)
+{
+    m_services.bar.change(presentScreenQuestionAnswer,
+        {.questionText = entry.questionText,
+            .answerText = entry.answerText,
+            .detailText = separateDetail(entry)});
 }
 
 void ScreenQuestions::presentMessage(const QString& message)

@@ -19,7 +19,7 @@ public:
 
     // Later questions go there.
     void startScreenQuestionThread();
-    void continueScreenQuestionThread(QUuid threadID);
+    void continueScreenQuestionThread(QUuid threadID); // shows its newest answer
 
     void deleteScreenQuestionHistoryEntry(QUuid id);
     void deleteScreenQuestionThread(QUuid threadID);
@@ -56,6 +56,7 @@ private:
         const std::optional<QuillfernProjectSelection>& place);
 
     void showProgress(const Run& run, AdaptiveBarDeepThinkingProgressPhase phase);
+    void presentAnswer(const ScreenQuestionHistoryEntry& entry);
     void presentMessage(const QString& message);
     void answerModel(const QUuid& requestID, const QString& status);
 

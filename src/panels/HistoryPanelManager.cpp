@@ -148,6 +148,7 @@ void HistoryPanelManager::answerHistoryActions()
         m_choice.cancelSelecting();
         questions.startScreenQuestionThread();
         m_panel.hide();
+        m_services.companion.bar().change(openScreenQuestionPrompt);
     });
     onRecord("history/continueScreenQuestionThread", [this, &questions](QUuid id) {
         m_choice.cancelSelecting();

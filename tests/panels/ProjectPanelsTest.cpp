@@ -1,3 +1,4 @@
+#include "bar/control/AdaptiveBarAnswers.h"
 #include "challenges/ChallengeCurriculumLibrary.h"
 #include "panels/ChallengePanelManager.h"
 #include "panels/HistoryPanelManager.h"
@@ -197,6 +198,43 @@ TEST_F(ProjectPanelsTest, TheHistoryFollowsWhatItShows)
     EXPECT_TRUE(waitUntil([&] { return !panel("history"); }));
     history.show(HistoryPanelTab::Projects);
     loaded("history");
+}
+
+TEST_F(ProjectPanelsTest, ATaskIsGoneOnWithInTheBar)
+{
+    const auto stage = program();
+    CompanionManager& companion = *stage->companion;
+    const auto addPlan = [&](const QString& title) {
+        return companion.projects().addProject({.title = title},
+            {{.id = QUuid::createUuid(),
+                .title = title + "'s step",
+                .status = QuillfernProjectPlanItemStatus::Active,
+                .createdAt = stage->clock.now(),
+                .updatedAt = stage->clock.now()}});
+    };
+    const QUuid thread = addPlan("Invoices").sessionID;
+    for (const int second : {1, 2})
+        companion.memory().screenQuestions.add({.id = QUuid::createUuid(),
+            .workThreadID = thread,
+            .askedAt = stage->clock.now().addSecs(second),
+            .questionText = "Which one?",
+            .answerText = QString("Answer %1").arg(second)});
+    addPlan("Blog");
+    stage->run();
+    HistoryPanelManager history(stage->panelServices());
+    history.show(HistoryPanelTab::TaskHistory);
+    WebPanelHost& host = loaded("history");
+
+    ask(host, "history/continueScreenQuestionThread", withID(thread));
+    stage->run();
+    EXPECT_EQ(newestAnswer(stage->shown())->text, "Answer 2");
+    EXPECT_EQ(stage->shown().content.mode, AdaptiveBarMode::RichCard);
+    EXPECT_EQ(stage->shown().content.selectedSurface, AdaptiveBarSurfaceTab::Transcript);
+
+    ask(host, "history/startScreenQuestionThread");
+    stage->run();
+    EXPECT_TRUE(showsMinimizedTextPromptAffordance(stage->shown())) << "nothing else is there";
+    EXPECT_TRUE(showsMinimizedTextPrompt(stage->shown()));
 }
 
 TEST_F(ProjectPanelsTest, APlanIsAppliedOnlyWhileItsPanelIsOpen)

@@ -442,6 +442,15 @@ void resetToIdleMinimized(AdaptiveBarState& state)
     reveal(state);
 }
 
+void openScreenQuestionPrompt(AdaptiveBarState& state)
+{
+    if (state.liveControl.isIdle()) resetToIdleMinimized(state);
+    state.content.isMinimizedTextCollapsed = false;
+    state.content.isMinimizedTextPromptVisible = true;
+    state.content.textPromptMode = AdaptiveBarTextPromptMode::ScreenAnalysis;
+    reveal(state);
+}
+
 void hideAndReset(AdaptiveBarState& state)
 {
     state.position.isVisible = false;

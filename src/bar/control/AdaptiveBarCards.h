@@ -65,5 +65,7 @@ void clearDeepThinkingProgress(
 // Empties the bar; its mode and the live session's status stay.
 void resetBarContent(AdaptiveBarState& state);
 void resetToIdleMinimized(AdaptiveBarState& state);
+// For somebody who comes from elsewhere: outside a session there is only the field.
+void openScreenQuestionPrompt(AdaptiveBarState& state);
 // Empties the bar and takes it away.
 void hideAndReset(AdaptiveBarState& state);
