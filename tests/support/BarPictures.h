@@ -212,6 +212,7 @@ inline std::map<QString, BarEdits> barPictures()
         {"deepThinking", {inSession, opened, deepThinking, longAnswerToCome}},
         {"screenQuestion", {opened, deepThinking, aboutScreen}},
         {"screenAnswer", {opened, aboutScreen, answer}},
+        {"talkBelowAnswer", {inSession, opened, transcript, aboutScreen, answer}},
         {"earlierQuestions", {opened, aboutScreen, answer, earlierQuestions}},
         {"steps", {inSession, steps}}, {"textBar", {inSession, text}},
         // These cover every mode.

@@ -159,6 +159,7 @@ const ready: Made = {
     recentExchange: { userEntry: null, assistantEntry: null, entries: [], belowCard: [] },
     screenQuestion: {
         preview: null,
+        talkBelow: [],
         transcript: {
             isAvailable: false,
             isPresented: false,
@@ -297,6 +298,7 @@ const answered: Made = {
     plan: sitePlan,
     screenQuestion: {
         preview: invoices,
+        talkBelow: [],
         transcript: {
             isAvailable: true,
             isPresented: false,
@@ -543,6 +545,12 @@ export const states: Record<string, Made> = {
         ),
     },
     screenAnswer: answered,
+    talkBelowAnswer: {
+        ...live,
+        selectedSurface: "transcript",
+        layout: { width: 520, height: 398 },
+        screenQuestion: { ...answered.screenQuestion, talkBelow: talk },
+    },
     earlierQuestions: {
         ...answered,
         layout: { width: 520, height: 258 },

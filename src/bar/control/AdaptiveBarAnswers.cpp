@@ -172,6 +172,16 @@ std::vector<GeminiLiveTranscriptEntry> exchangeBelowCard(const AdaptiveBarState&
     return exchange;
 }
 
+std::vector<GeminiLiveTranscriptEntry> talkBelowAnswer(const AdaptiveBarState& state)
+{
+    const auto& entries = state.content.transcriptEntries;
+    const qint64 lastBefore = state.content.lastEntryIDBeforeAnswer.value_or(-1);
+    const auto question = std::ranges::find_if(entries, [=](const auto& entry) {
+        return entry.id > lastBefore && entry.speaker == GeminiLiveTranscriptSpeaker::User;
+    });
+    return {question, entries.end()};
+}
+
 std::optional<AdaptiveBarAnswer> newestAnswer(const AdaptiveBarState& state)
 {
     using enum AdaptiveBarSurfaceTab;

@@ -24,6 +24,9 @@ bool showsTranscript(const AdaptiveBarState& state);
 std::vector<GeminiLiveTranscriptEntry> visibleTranscriptEntries(const AdaptiveBarState& state);
 // The last question since the card came, with its answer: it stands below the card.
 std::vector<GeminiLiveTranscriptEntry> exchangeBelowCard(const AdaptiveBarState& state);
+// The talk since the answer to a typed question, from the next question on: the voice may begin
+// with the answer itself.
+std::vector<GeminiLiveTranscriptEntry> talkBelowAnswer(const AdaptiveBarState& state);
 struct AdaptiveBarAnswer {
     QString text;
     AdaptiveBarSurfaceTab tab; // that shows it whole

@@ -13,6 +13,12 @@ using TaskStatus = GeminiLiveTodoTaskStatus;
 
 namespace {
 
+std::optional<qint64> lastEntryID(const AdaptiveBarContentModel& content)
+{
+    if (content.transcriptEntries.empty()) return std::nullopt;
+    return content.transcriptEntries.back().id;
+}
+
 void setCard(AdaptiveBarState& state, AdaptiveBarRichCard card)
 {
     AdaptiveBarContentModel& content = state.content;
@@ -20,9 +26,7 @@ void setCard(AdaptiveBarState& state, AdaptiveBarRichCard card)
     if (card == content.card) return;
     content.card = std::move(card);
     state.plan.isNewerThanCard = false;
-    content.lastEntryIDBeforeCard = content.transcriptEntries.empty()
-        ? std::nullopt
-        : std::optional(content.transcriptEntries.back().id);
+    content.lastEntryIDBeforeCard = lastEntryID(content);
 }
 
 void presentPlanTaskCard(AdaptiveBarState& state, SurfaceSelection selection)
@@ -329,6 +333,8 @@ void presentScreenQuestionAnswer(
     unpinRichCard(state);
     clearPointerTargets(state);
     setCard(state, {});
+    state.content.lastEntryIDBeforeCard = state.content.lastEntryIDBeforeAnswer =
+        lastEntryID(state.content);
     state.content.screenQuestionAnswerPreview = answer;
     state.content.screenQuestionAnswerPreview->detailText =
         detailBeyond(answer.answerText, answer.detailText);

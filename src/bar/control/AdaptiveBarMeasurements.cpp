@@ -137,6 +137,15 @@ QSizeF minimizedSize(const AdaptiveBarState& state, const Measurer& measure)
     return {width, height + below + measure.secondPromptLine()};
 }
 
+// Of a card or an answer of this height with what has been said since
+double heightWithTalk(double height, const Entries& talk, const Measurer& measure)
+{
+    if (talk.empty()) return height;
+    constexpr double highest = 420; // then it is scrolled
+    return std::max(
+        height, std::min(height + 16 + measure.conversation(talk, talk.size()), highest));
+}
+
 double cardHeight(const AdaptiveBarState& state, const AdaptiveBarTextHeight& textHeight)
 {
     const Measurer measure(state, textHeight);
@@ -146,10 +155,7 @@ double cardHeight(const AdaptiveBarState& state, const AdaptiveBarTextHeight& te
         measure.text(state.content.card.titleText, Title) - measure.line(Title);
     const double height = std::max(nowSurfaceBaseHeight(state, textHeight) - slack, 100.0)
         + furtherTitleLines + measure.returnToPlan();
-    const Entries exchange = exchangeBelowCard(state);
-    if (exchange.empty()) return height;
-    constexpr double highest = 420; // then it is scrolled
-    return std::max(height, std::min(height + 16 + measure.conversation(exchange, 2), highest));
+    return heightWithTalk(height, exchangeBelowCard(state), measure);
 }
 
 double planHeight(const AdaptiveBarState& state, const Measurer& measure)
@@ -184,8 +190,9 @@ double transcriptTabHeight(const AdaptiveBarState& state, const AdaptiveBarTextH
         const double aroundAnswer =
             isScreenQuestionTranscriptPresented(state) ? 50 : measure.line(Small) - 6;
         const double answer = screenQuestionAnswerPreviewReservedHeight(state, textHeight);
-        return answer + aroundAnswer + measure.secondPromptLine()
+        const double height = answer + aroundAnswer + measure.secondPromptLine()
             + answerDetailHeight(state, answer, measure);
+        return heightWithTalk(height, talkBelowAnswer(state), measure);
     }
     if (state.content.card.source == AdaptiveBarRichCardSource::ScreenAnalysis)
         return cardHeight(state, textHeight);

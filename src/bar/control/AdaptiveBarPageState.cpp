@@ -172,6 +172,7 @@ Json recentExchangeJson(const AdaptiveBarState& state)
 Json screenQuestionJson(const AdaptiveBarState& state)
 {
     return {{"preview", toJson(state.content.screenQuestionAnswerPreview)},
+        {"talkBelow", entriesJson(talkBelowAnswer(state))},
         {"transcript",
             {{"isAvailable", isScreenQuestionTranscriptAvailable(state)},
                 {"isPresented", isScreenQuestionTranscriptPresented(state)},

@@ -62,6 +62,7 @@ struct AdaptiveBarContentModel {
     bool isRichCardPinned = false; // then the model's cards don't replace it
 
     std::optional<AdaptiveBarScreenQuestionAnswerPreview> screenQuestionAnswerPreview;
+    std::optional<qint64> lastEntryIDBeforeAnswer; // what was said until that came
     bool isScreenQuestionTranscriptHidden = true;
     std::optional<AdaptiveBarReturnedQuestion> returnedQuestion;
     std::optional<AdaptiveBarDeepThinkingProgress> deepThinkingProgress;

@@ -181,7 +181,8 @@ void updateLiveTranscriptEntries(
     else if (wasEmpty)
         state.content.isTranscriptExpanded = true;
     if (state.content.transcriptEntries.empty())
-        state.content.lastEntryIDBeforeCard = std::nullopt; // the next session counts anew
+        state.content.lastEntryIDBeforeCard = state.content.lastEntryIDBeforeAnswer =
+            std::nullopt; // the next session counts anew
     selectCurrentSurface(state);
     // Now shows what was said last, the plan doesn't.
     if (isAnswer && state.content.selectedSurface == Tab::Plan)

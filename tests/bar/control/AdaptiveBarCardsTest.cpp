@@ -165,6 +165,35 @@ TEST(AdaptiveBarCardsTest, AnAnswerStandsBelowTheCardUntilTheNextOne)
     EXPECT_EQ(below(), "");
 }
 
+TEST(AdaptiveBarCardsTest, TheTalkGoesOnBelowTheAnswerToATypedQuestion)
+{
+    using enum GeminiLiveTranscriptSpeaker;
+    AdaptiveBarState state = barWithPlan();
+    std::vector<GeminiLiveTranscriptEntry> said;
+    const auto belowAfter = [&](GeminiLiveTranscriptSpeaker speaker, const char* text) {
+        said.push_back({std::ssize(said), speaker, text});
+        updateLiveTranscriptEntries(state, said);
+        QStringList texts;
+        for (const auto& entry : talkBelowAnswer(state)) texts += entry.text;
+        return texts.join(' ');
+    };
+    belowAfter(User, "Hello");
+    presentScreenQuestionAnswer(state, {"What is this?", "Looking", true});
+    EXPECT_EQ(belowAfter(User, "And?"), "And?");
+    EXPECT_EQ(belowAfter(Gemini, "Wait."), "And? Wait.");
+    presentScreenQuestionAnswer(state, {"What is this?", "An editor.", false});
+    EXPECT_EQ(minimizedText(state), "An editor.");
+    EXPECT_EQ(belowAfter(Gemini, "It is an editor."), "") << "said already";
+    EXPECT_EQ(belowAfter(User, "Done"), "Done");
+    applyTodoPlanDirective(
+        state, planOf(tasks({TaskStatus::Done, TaskStatus::Done, TaskStatus::Active})));
+    EXPECT_EQ(belowAfter(Gemini, "Well done."), "Done Well done.");
+
+    updateLiveTranscriptEntries(state, {}); // another session
+    said.clear();
+    EXPECT_EQ(belowAfter(User, "Hello"), "Hello");
+}
+
 TEST(AdaptiveBarCardsTest, AnAnswerThatThePlanHidesGivesTheTranscriptALeaf)
 {
     AdaptiveBarState state = barWithPlan();

@@ -202,6 +202,7 @@ export interface BarState extends PageState {
             isLoading: boolean;
             detailText: string | null;
         } | null;
+        talkBelow: TranscriptEntry[];
         transcript: {
             isAvailable: boolean;
             isPresented: boolean;

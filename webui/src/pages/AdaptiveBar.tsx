@@ -109,11 +109,7 @@ function Tab({ state, onCopy }: { state: BarState; onCopy: (words: string) => vo
             return (
                 <Topic {...topic} followsEnd={belowCard.length > 0}>
                     <Card content={state.content} onCopy={onCopy} />
-                    {belowCard.length > 0 && (
-                        <div class="since">
-                            <Conversation label={text("bar.transcript")} entries={belowCard} />
-                        </div>
-                    )}
+                    <Since entries={belowCard} />
                     <Chips state={state} />
                 </Topic>
             );
@@ -128,16 +124,19 @@ function Tab({ state, onCopy }: { state: BarState; onCopy: (words: string) => vo
                     <Chips state={state} />
                 </>
             );
-        case "answer":
+        case "answer": {
+            const { talkBelow, transcript } = state.screenQuestion;
             return (
                 <Topic
                     {...topic}
                     class="answer"
-                    followsEnd={state.screenQuestion.transcript.isPresented}
+                    followsEnd={transcript.isPresented || talkBelow.length > 0}
                 >
                     <Answer state={state} />
+                    <Since entries={talkBelow} />
                 </Topic>
             );
+        }
         case "exchange": {
             const { userEntry, assistantEntry } = state.recentExchange;
             return (
@@ -182,6 +181,16 @@ function Tab({ state, onCopy }: { state: BarState; onCopy: (words: string) => vo
                 </Topic>
             );
     }
+}
+
+// What has been said since the card or the answer came
+function Since({ entries }: { entries: TranscriptEntry[] }) {
+    if (!entries.length) return null;
+    return (
+        <div class="since">
+            <Conversation label={text("bar.transcript")} entries={entries} />
+        </div>
+    );
 }
 
 function Conversation({ label, entries }: { label: string; entries: TranscriptEntry[] }) {
