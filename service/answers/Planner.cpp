@@ -15,12 +15,6 @@ namespace {
 constexpr auto phaseTime = 150ms;
 const char* const model = "quillfern-local-planner";
 
-Json contextPatch(const QString& goal, const QString& background)
-{
-    return {{"summary_text", toJson("Goal: " + goal + ". Starting point: " + background)},
-        {"recent_events", Json::array({toJson("Planned: " + titleOf(goal))})}};
-}
-
 Json directAnswer(const QString& goal)
 {
     const Topic& topic = Topic::of(goal);
@@ -181,9 +175,13 @@ Json Planner::resultFor(const Json& request) const
     } else if (kind == "challenge") {
         result["challenge"] = toJson(*fromInitChallengeArguments(challengeArguments(goal), now));
     } else {
-        result["plan_patch"] =
-            changedPlan(goal, textOf(request, "background")).value_or(planPatch(goal));
-        result["context_patch"] = contextPatch(goal, textOf(request, "background"));
+        const QString background = textOf(request, "background");
+        const auto changed = changedPlan(goal, background);
+        result["plan_patch"] = changed.value_or(planPatch(goal));
+        Json context{{"recent_events", Json::array({toJson("Planned: " + titleOf(goal))})}};
+        if (!changed)
+            context["summary_text"] = toJson("Goal: " + goal + ". Starting point: " + background);
+        result["context_patch"] = context;
     }
     if (kind == "guided_project") result["session_template"] = guidedProject(goal, request, now);
     if (kind == "guided_project" || kind == "challenge")

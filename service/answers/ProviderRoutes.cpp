@@ -62,7 +62,12 @@ Json object(const std::vector<std::pair<const char*, Json>>& members)
 
 const Json step = object({{"id", text}, {"label_text", text}, {"detail_text", orNull(text)},
     {"status", nameIn<GeminiLiveTodoTaskStatus>()}});
-const Json contextPatch = object({{"summary_text", orNull(text)}, {"recent_events", listOf(text)}});
+const Json wholeSummary{{"type", "string"},
+    {"description",
+        "Takes the place of all that was known of the project: what comes next, what blocks, what "
+        "was decided. Null where the old summary still holds."}};
+const Json contextPatch =
+    object({{"summary_text", orNull(wholeSummary)}, {"recent_events", listOf(text)}});
 const Json changedPlan =
     object({{"action", nameIn<QuillfernWorkingPlanPatchAction>()}, {"title_text", orNull(text)},
         {"active_step_id", orNull(text)}, {"steps", listOf(step)}, {"updated_steps", listOf(step)},
@@ -79,6 +84,14 @@ const Json challenge = object({{"title", text}, {"totalDays", integer},
                 listOf(object({{"id", text}, {"title", text}, {"outcomeSummary", text},
                     {"estimatedMinutes", integer},
                     {"steps", listOf(object({{"id", text}, {"text", text}}))}}))}}))}});
+
+Json milestoneID()
+{
+    Json ids = Json::array();
+    for (const auto& milestone : GeminiLiveWorkflowMilestone::catalog())
+        ids.push_back(toJson(milestone.id));
+    return {{"type", "string"}, {"enum", ids}};
+}
 
 // The replies
 
@@ -272,12 +285,12 @@ Put what the last answer tells into "updated_slots", with what was known before.
             .reply = webSearch},
         {.path = "working-session-summary",
             .instructions =
-                R"(Sum up a working session that a person had with a voice assistant, for that person and for the next session. The message tells its plan, its transcript and notes as JSON. Write in the language in which the person spoke. Claim only what the material shows: what was proposed is not done. Each list holds at most six short items. "completedMilestoneIDs" names only milestones that "currentWorkflowMemoryText" lists. "profileFacts" are lasting facts that the person told of themselves, never secrets or guesses; most sessions have none.)",
+                R"(Sum up a working session that a person had with a voice assistant, for that person and for the next session. The message tells its plan, its transcript and notes as JSON. Write in the language in which the person spoke. Claim only what the material shows: what was proposed is not done. Each list holds at most six short items. "completedMilestoneIDs" names the milestones that were reached by now. "profileFacts" are lasting facts that the person told of themselves, never secrets or guesses; most sessions have none.)",
             .schema = object({{"titleText", text}, {"summaryText", text},
                 {"completedItems", listOf(text)}, {"decisions", listOf(text)},
                 {"blockers", listOf(text)}, {"nextSteps", listOf(text)},
                 {"memoryUpdate",
-                    orNull(object({{"completedMilestoneIDs", listOf(text)},
+                    orNull(object({{"completedMilestoneIDs", listOf(milestoneID())},
                         {"nextStepText", orNull(text)}}))},
                 {"profileFacts",
                     listOf(object({{"kind", nameIn<UserProfileFactKind>()}, {"key", text},

@@ -284,7 +284,8 @@ const std::vector<LiveModel::MessageRule> LiveModel::messageRules = {
                 {});
         }},
     {"^\\[quillfern starter nudge\\]",
-        [](LiveModel&, const QString& text) -> LiveTurn {
+        [](LiveModel& model, const QString& text) -> LiveTurn {
+            if (text.contains("a plan under way")) return model.speakOfNextStep();
             return {.speech = text.contains("hold-to-talk")
                     ? "Hold the shortcut and tell me what you want to work on."
                     : "What do you want to work on?"};

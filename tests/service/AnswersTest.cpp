@@ -77,7 +77,9 @@ TEST_F(AnswersTest, PlansWhatIsAskedFor)
         goal = {.goal = wish,
             .background =
                 "Active plan v1: Pie\n1. [done] Buy flour\n2. [pending current] Bake it - Hot"};
-        const auto changed = std::get<ProjectPlanWorkingPlan>(plan(goal)).planPatch;
+        const auto result = std::get<ProjectPlanWorkingPlan>(plan(goal));
+        EXPECT_FALSE(result.contextPatch->summaryText) << "the old one still holds";
+        const auto& changed = result.planPatch;
         EXPECT_EQ(changed.titleText, "Pie");
         ASSERT_EQ(changed.steps.size(), 2u);
         EXPECT_EQ(changed.steps[1].labelText, "Finish this: Bake it");

@@ -153,7 +153,8 @@ TEST_F(LiveConversationTest, TextsReachEveryTool)
         {"[quillfern delegated deep thinking result]\nSpeakable answer: It is there.\nSay only "
          "that.\n\nPlan: Pie\n\n1. Make dough - An hour before\n2. Bake it: 1.5 hours",
             "", "It is there."},
-        {"done", "plan", "Next: Bake it: 1.5 hours."}};
+        {"done", "plan", "Next: Bake it: 1.5 hours."},
+        {"[quillfern starter nudge]\nThis project has a plan under way.", "", "Next: Bake it"}};
     for (const auto provider :
         {QuillfernLiveProvider::Gemini, QuillfernLiveProvider::OpenAIRealtime}) {
         connect(provider, Mode::ClientManaged);

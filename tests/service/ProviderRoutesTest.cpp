@@ -170,6 +170,7 @@ TEST_P(ProviderRoutesTest, AsksAndSumsUp)
     });
     EXPECT_EQ(summary.summaryText, "You baked.");
     EXPECT_EQ(summary.profileFacts.front().id, "role");
+    EXPECT_TRUE(asked.back().body.contains("remotion-deps-installed")) << "or it names none";
 }
 
 TEST_P(ProviderRoutesTest, FindsOnlyWhatTheSearchReports)
