@@ -7,5 +7,6 @@ LiveNativeState LiveNativeContext::currentState() const
     return {.card = actionCardText(),
         .plan = currentTodoPlanSummaryText(),
         .transcript = recentTranscriptPromptText(m_transcripts.conversationText()),
-        .contextStatus = m_settings.instructionsStatusText()};
+        .contextStatus = m_settings.instructionsStatusText(),
+        .isPlanUnderWay = todoPlanText().has_value()};
 }

@@ -17,6 +17,13 @@ QString stateText(const LiveNativeState& state, const QString& behindCard = {})
         {state.card + behindCard, state.plan, state.transcript, state.contextStatus});
 }
 
+QString resumingText(bool isPlanUnderWay)
+{
+    return isPlanUnderWay ? "\nThis project has a plan under way, and the talk goes on at its next "
+                            "step: invite the user to that step."
+                          : "";
+}
+
 QString intentOf(GeminiLiveAdaptiveBarQuickActionID id)
 {
     using ID = GeminiLiveAdaptiveBarQuickActionID;
@@ -141,16 +148,16 @@ QString guideStartRequestText(
                       "update_live_todo_plan with the full current plan snapshot.\n"
                       "If the screen is unclear or a permission/setup blocker is visible, ask one "
                       "short question or explain the visible blocker.\n"
-                      "Do not claim the user already completed any step.\n\n"
+                      "Do not claim the user already completed any step.%@\n\n"
                       "Current guide:\n"
                       "Name: %@\n"
                       "Slug: %@\n\n"
                       "Current visible native action card:\n",
-               {templateName, templateName, templateSlug})
+               {templateName, resumingText(state.isPlanUnderWay), templateName, templateSlug})
         + stateText(state);
 }
 
-QString starterNudgeText(GeminiLiveListeningMode mode)
+QString starterNudgeText(GeminiLiveListeningMode mode, bool isPlanUnderWay)
 {
     const QString howToAnswer = mode == GeminiLiveListeningMode::PushToTalk
         ? "The user is in hold-to-talk mode, so mention that they can hold the "
@@ -163,8 +170,8 @@ QString starterNudgeText(GeminiLiveListeningMode mode)
                       "Speak exactly one short sentence inviting them to tell you their goal or "
                       "ask about the screen.\n"
                       "Do not analyze the screen yet. Do not mention specific visible details. Do "
-                      "not call tools.",
-        {howToAnswer});
+                      "not call tools.%@",
+        {howToAnswer, resumingText(isPlanUnderWay)});
 }
 
 QString contextSupplementRequestText()

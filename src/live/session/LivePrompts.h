@@ -12,6 +12,7 @@ struct LiveNativeState {
     QString plan;
     QString transcript;
     QString contextStatus;
+    bool isPlanUnderWay = false;
 };
 
 // Goes ahead of a request and asks for no answer itself.
@@ -22,10 +23,11 @@ QString nextCardRequestText(const LiveNativeState& state);
 QString adaptiveBarQuickActionPrompt(
     GeminiLiveAdaptiveBarQuickActionID id, const QString& label, const LiveNativeState& state);
 
-// Open a session that was started from a guided template, or any other.
+// Open a session that was started from a guided template, or any other. With a plan under way it
+// goes on with that.
 QString guideStartRequestText(
     const QString& templateName, const QString& templateSlug, const LiveNativeState& state);
-QString starterNudgeText(GeminiLiveListeningMode mode);
+QString starterNudgeText(GeminiLiveListeningMode mode, bool isPlanUnderWay = false);
 
 QString contextSupplementRequestText();
 

@@ -59,7 +59,8 @@ void LiveSessionOpening::sendStarterNudge()
     if (m_conversation.areWordsAwaited()) return m_starterNudge.schedule(waitForWords);
     m_mayNudge = false;
     m_conversation.beginRequest(RunningAnswer::Leave, GeminiLiveInteractionPhase::Thinking);
-    m_conversation.client()->sendText(starterNudgeText(m_state.listeningMode()));
+    m_conversation.client()->sendText(
+        starterNudgeText(m_state.listeningMode(), m_context.currentState().isPlanUnderWay));
 }
 
 bool LiveSessionOpening::mayNudgeNow() const

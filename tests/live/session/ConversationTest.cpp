@@ -271,6 +271,21 @@ TEST_F(SessionTest, GuideOpensItsOwnSession)
     EXPECT_EQ(client->texts.size(), 1);
 }
 
+TEST_F(SessionTest, WhoHasAPlanUnderWayIsInvitedToGoOnWithIt)
+{
+    display.plan =
+        GeminiLiveTodoPlan{.titleText = "Blog", .tasks = {{.id = "1", .labelText = "Draft"}}};
+    for (const char* opening : {"[quillfern starter nudge]", "[quillfern guide start request]"}) {
+        goLive();
+        run(4s);
+        EXPECT_TRUE(client->lastText().startsWith(opening));
+        EXPECT_TRUE(client->lastText().contains("has a plan under way"));
+        session->stop();
+        companion.sessionInstructions = {.text = "Guide text",
+            .guide = SessionInstructions::Guide{.name = "Blog", .slug = "blog"}};
+    }
+}
+
 TEST_F(SessionTest, OpenAIsPiecesBecomeWholeWords)
 {
     session->settings().setCanSelectProvider(true);
