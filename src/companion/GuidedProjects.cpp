@@ -65,6 +65,7 @@ GuidedProjects::GuidedProjects(const CompanionServices& services, CompanionProje
     m_services.storage.callbacks.onProjectsLoaded = [this] {
         adoptOlderInstructions();
         m_liveMode.dropProjectsOfKilledSessions();
+        m_liveMode.bringChallengeUpToDate();
     };
     m_workChanges = m_services.memory.atWork.project.observeLater([this](const auto& project) {
         const auto id = project ? std::optional(project->id) : std::nullopt;

@@ -3,6 +3,7 @@
 #include "app/UserDefaultsKeyCatalog.h"
 #include "projects/ProjectTitles.h"
 
+using namespace std::chrono_literals;
 using Selection = QuillfernProjectSelection;
 using Status = GeminiLiveSessionStatus;
 
@@ -14,6 +15,7 @@ LiveMode::LiveMode(const CompanionServices& services, const CompanionPermissions
     , m_sessionEnds(services.session.state().status.observeLater(
           [this](const auto&) { leaveEndedSession(); }))
 {
+    m_days.start([this](std::stop_token stop) { return followDays(stop); });
 }
 
 bool LiveMode::startLiveMode(WhenRunning whenRunning, const std::optional<Selection>& givenPlace)
@@ -41,7 +43,7 @@ bool LiveMode::startLiveMode(WhenRunning whenRunning, const std::optional<Select
     atWork.beginSession(*place);
     if (m_madeForSession != place->projectID) dropUntouchedProject();
     m_isDisposable = m_madeForSession.has_value();
-    if (givenPlace) takeUpChallenge();
+    takeUpChallenge(givenPlace ? Paused::Resume : Paused::Leave);
     m_services.storage.syncProjectCreation(*place);
     presentProjectAtWork();
     if (!isRunning) m_services.session.start();
@@ -72,14 +74,39 @@ void LiveMode::moveLiveSessionIfRunning(const Selection& place)
     m_services.memory.atWork.beginSession(place);
 }
 
-void LiveMode::takeUpChallenge()
+std::optional<ChallengeRecord> LiveMode::challengeAtWork() const
 {
     const auto& project = m_services.memory.atWork.project();
-    if (!project || project->sourceType != QuillfernProjectSourceType::ChallengeTemplate) return;
+    return project && project->sourceType == QuillfernProjectSourceType::ChallengeTemplate
+        ? m_services.memory.challenges.record(project->sourceSlug.value_or(QString()))
+        : std::nullopt;
+}
+
+void LiveMode::takeUpChallenge(Paused paused)
+{
+    const auto challenge = challengeAtWork();
+    if (!challenge || !isCurrentWork(challenge->status)) return;
+    if (challenge->status == ChallengeStatus::Active || paused == Paused::Resume)
+        m_services.memory.challenges.startChallenge(*challenge);
+}
+
+void LiveMode::bringChallengeUpToDate()
+{
     ChallengeMilestoneManager& challenges = m_services.memory.challenges;
-    const auto record = challenges.record(project->sourceSlug.value_or(QString()));
-    if (record && isCurrentWork(record->status) && !challenges.isCurrentChallenge(record->id))
-        challenges.startChallenge(*record);
+    const auto challenge = challengeAtWork();
+    if (challenge && challenges.isCurrentChallenge(challenge->id))
+        challenges.setFocus(challenge->id);
+}
+
+Task<> LiveMode::followDays(std::stop_token stop)
+{
+    const auto today = [this] { return m_services.clock.now().toLocalTime().date(); };
+    for (QDate day = today();;) {
+        co_await m_services.clock.sleep(5min, stop); // a longer one would stand still in standby
+        if (std::exchange(day, today()) == day) continue;
+        m_services.memory.challenges.refreshCurrentDay();
+        bringChallengeUpToDate();
+    }
 }
 
 void LiveMode::presentProjectAtWork()

@@ -22,8 +22,12 @@ public:
     // Takes a session that runs to the given project, by a new connection. One that is being summed
     // up ends where it is, and the project is at work afterwards.
     void moveLiveSessionIfRunning(const QuillfernProjectSelection& place);
-    // Who works in a challenge's project means that challenge.
-    void takeUpChallenge();
+    // Who works in a challenge's project means that challenge, as it stands today. One that rests
+    // goes on only when the user turns to it.
+    enum class Paused { Leave, Resume };
+    void takeUpChallenge(Paused paused = Paused::Leave);
+    // The plan shows the week that it is today. To be called when the projects are loaded.
+    void bringChallengeUpToDate();
     void stopSession();
     void summarizeAndEndSession();
     // To be called when the session may have ended, so that its project stays at work. A project
@@ -47,6 +51,8 @@ private:
     std::vector<QUuid> projectsMadeForSessions() const;
     bool isUntouched(QUuid projectID) const;
     void presentProjectAtWork();
+    std::optional<ChallengeRecord> challengeAtWork() const;
+    Task<> followDays(std::stop_token stop);
 
     const CompanionServices& m_services;
     const CompanionPermissions& m_permissions;
@@ -56,4 +62,5 @@ private:
     std::optional<QuillfernProjectSelection> m_placeAfterSummary;
     Observation m_sessionEnds;
     TaskSlot m_cleaning;
+    TaskSlot m_days;
 };
