@@ -199,6 +199,15 @@ void CompanionStorage::loadProjectMessagesIfNeeded(QUuid sessionID)
     });
 }
 
+Task<> CompanionStorage::loadLastTalk(QUuid sessionID, std::stop_token stop)
+{
+    try {
+        co_await loadProjectMessages(sessionID, stop);
+    } catch (const std::exception&) {
+        loadProjectMessagesIfNeeded(sessionID);
+    }
+}
+
 Task<std::vector<QuillfernProjectSession>> CompanionStorage::loadProjectSessions(
     QUuid projectID, std::stop_token stop)
 {

@@ -82,10 +82,10 @@ void GuidedProjects::startChallengeFromURL(const QUrl& url)
         const WorkPlace asked = m_services.memory.atWork.place();
         m_challengeLink.start([this, link, asked](std::stop_token stop) -> Task<> {
             // A challenge that the user is doing would begin anew otherwise.
-            if (co_await m_services.storage.bootstrap().hasChallengesAndProjects(stop))
-                openChallenge(link, asked);
-            else
-                warnOfChallengeLink("the user's challenges could not be loaded");
+            if (!co_await m_services.storage.bootstrap().hasChallengesAndProjects(stop))
+                co_return warnOfChallengeLink("the user's challenges could not be loaded");
+            co_await loadLastTalk(QuillfernProjectSourceType::ChallengeTemplate, link.slug, stop);
+            openChallenge(link, asked);
         });
     } catch (const ChallengeURLImportError& error) {
         if (error.reason == ChallengeURLImportError::UnknownSlug)
@@ -94,6 +94,14 @@ void GuidedProjects::startChallengeFromURL(const QUrl& url)
             warnOfChallengeLink(
                 "could not parse " + url.toString() + ": " + QString::fromUtf8(error.what()));
     }
+}
+
+Task<> GuidedProjects::loadLastTalk(
+    QuillfernProjectSourceType sourceType, QString sourceSlug, std::stop_token stop)
+{
+    const auto project = m_services.memory.projects.activeProjectFrom(sourceType, sourceSlug);
+    if (project && project->activeSessionID)
+        co_await m_services.storage.loadLastTalk(*project->activeSessionID, stop);
 }
 
 void GuidedProjects::openChallenge(const ChallengeLink& link, const WorkPlace& asked)
@@ -152,6 +160,10 @@ Task<> GuidedProjects::runImport(GuidedProjectLink link, std::stop_token stop)
 {
     try {
         const auto guide = co_await fetchSessionInstructionTemplate(link.slug, link.locale, stop);
+        const StorageBootstrap& bootstrap = m_services.storage.bootstrap();
+        if (bootstrap.isLoading()) // the link has started the program
+            co_await bootstrap.hasChallengesAndProjects(stop);
+        co_await loadLastTalk(QuillfernProjectSourceType::GuidedTemplate, link.slug, stop);
         m_importLaunchID = link.launchID;
         setImportState(guide);
         m_services.events.trackEvent(

@@ -38,6 +38,9 @@ private:
     void adoptOlderInstructions();
     void forgetOlderInstructions();
     void openChallenge(const ChallengeLink& link, const WorkPlace& asked);
+    // Of the project that was made from it, if it is opened again.
+    Task<> loadLastTalk(
+        QuillfernProjectSourceType sourceType, QString sourceSlug, std::stop_token stop);
     Task<SessionInstructionTemplate> fetchSessionInstructionTemplate(
         QString slug, std::optional<QString> locale, std::stop_token stop) const;
     Task<> runImport(GuidedProjectLink link, std::stop_token stop);

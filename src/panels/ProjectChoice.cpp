@@ -44,11 +44,7 @@ Task<> ProjectChoice::resume(QUuid projectID, std::stop_token stop)
     auto selection = store.selectProject(projectID);
     if (!selection) selection = co_await select(projectID, stop);
     if (!selection) co_return;
-    try {
-        co_await m_companion.storage().loadProjectMessages(selection->sessionID, stop);
-    } catch (const std::exception&) {
-        m_companion.storage().loadProjectMessagesIfNeeded(selection->sessionID);
-    }
+    co_await m_companion.storage().loadLastTalk(selection->sessionID, stop);
     co_await m_companion.guidedProjects().loadMissingInstructions(projectID, stop);
     if (atWork.hasTalkBegunSince(asked)) co_return;
     // Another project may have been selected meanwhile, or this one deleted.
