@@ -11,18 +11,6 @@ using ImportError = SessionInstructionTemplateImportError;
 
 namespace {
 
-const char freeformInstructions[] =
-    "Onboarding first-project mode: freeform.\n\n"
-    "Opening: Welcome to your first project with Quillfern. Ask what the user would like to work "
-    "on.\n\n"
-    "Help the user choose and begin their first Quillfern project. Start from what they say or "
-    "what is visible on screen. Keep guidance conversational and concrete, one step at a time.\n\n"
-    "If the user names a goal, turn it into a small first project with a clear next action. If the "
-    "goal is unclear, ask one short clarifying question. When a todo plan or copyable next action "
-    "would help, use the native Quillfern guide and todo tools.\n\n"
-    "Do not assume a specific app, tool, account, or project type until the user says it or it is "
-    "clearly visible. Do not mention onboarding internals.";
-
 Json eventProperties(const QString& slug, const std::optional<QString>& launchID)
 {
     Json properties{{"template_slug", toJson(slug)}};
@@ -259,7 +247,7 @@ void GuidedProjects::startFreeformOnboardingFirstProject()
     m_projects.addProject({.title = localized("First project"),
         .summary = localized("A freeform first Quillfern project."),
         .context = withInstructions(
-            {{"onboarding_starter_id", "freeform"}}, {.text = freeformInstructions})});
+            {{"onboarding_starter_id", "freeform"}}, {.text = welcomeInstructions()})});
     m_services.events.trackEvent("onboarding_first_project_selected", {{"starter_id", "freeform"}});
 }
 

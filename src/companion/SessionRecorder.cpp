@@ -2,6 +2,7 @@
 
 #include "CompanionTexts.h"
 #include "base/Text.h"
+#include "projects/ProjectContext.h"
 #include "projects/ProjectLists.h"
 
 #include <ranges>
@@ -111,7 +112,7 @@ void SessionRecorder::beginProjectLiveRun(qint64 firstLineID)
         .updatedAt = now};
     m_services.memory.projects.addLiveRun(run);
     m_services.memory.projects.recordSessionActivity(place->projectID, place->sessionID, now);
-    m_parts.push_back({*place, run.id, firstLineID});
+    m_parts.push_back({*place, run.id, firstLineID, {}});
     m_isRunOpen = true;
     m_services.storage.syncProjectLiveRunStart(run, *place);
 }
@@ -119,9 +120,10 @@ void SessionRecorder::beginProjectLiveRun(qint64 firstLineID)
 void SessionRecorder::endProjectLiveRun(const QString& endReason, const Json& properties)
 {
     if (!std::exchange(m_isRunOpen, false)) return;
-    const Part& part = m_parts.back();
+    Part& part = m_parts.back();
+    part.endedAt = m_services.clock.now();
     const auto finished = m_services.memory.projects.finishLiveRun(
-        part.runID, m_services.clock.now(), endReason, liveRunUsageMetrics(properties));
+        part.runID, *part.endedAt, endReason, liveRunUsageMetrics(properties));
     if (!finished) return; // its project was deleted
     m_services.storage.syncProjectLiveRunEnd(*finished);
     m_services.storage.syncProjectCreation(part.place); // with the time of this activity
@@ -183,15 +185,9 @@ void SessionRecorder::draftTranscript(QDateTime now)
 
 void SessionRecorder::recordFinishedSessionInProjects(const GeminiLiveSessionHistoryEntry& entry)
 {
-    const auto summary = entry.summary ? entry.summary->normalized() : std::nullopt;
-    for (std::size_t at = 0; at < m_parts.size(); ++at) {
-        const Part& part = m_parts[at];
-        const bool isLast = at + 1 == m_parts.size();
-        auto messages = transcriptOfPart(at, entry.transcriptEntries);
-        if (isLast && summary) messages.push_back(summaryMessage(*summary, entry.endReason));
-        recordPart(part, std::move(messages), entry.endedAt);
-        if (isLast && summary) nameIfUntitled(part.place, summary->titleText, entry.endedAt);
-    }
+    for (std::size_t at = 0; at < m_parts.size(); ++at) recordPart(at, entry);
+    if (entry.summary && !m_parts.empty())
+        nameIfUntitled(m_parts.back().place, entry.summary->titleText, entry.endedAt);
 }
 
 void SessionRecorder::nameIfUntitled(
@@ -214,14 +210,28 @@ std::vector<QuillfernProjectMessage> SessionRecorder::transcriptOfPart(
     return messages;
 }
 
-void SessionRecorder::recordPart(
-    const Part& part, std::vector<QuillfernProjectMessage> messages, QDateTime time)
+void SessionRecorder::recordPart(std::size_t at, const GeminiLiveSessionHistoryEntry& entry)
 {
+    const Part& part = m_parts[at];
+    const auto [projectID, sessionID] = part.place;
+    const QDateTime time = part.endedAt.value_or(entry.endedAt);
+    const bool isLastThere = std::ranges::none_of(m_parts | std::views::drop(at + 1),
+        [&](const Part& later) { return later.place.projectID == projectID; });
+    const auto summary = isLastThere ? entry.summary : std::nullopt;
+
+    auto messages = transcriptOfPart(at, entry.transcriptEntries);
+    if (summary) messages.push_back(summaryMessage(*summary, entry.endReason));
     if (!complete(part, messages, time)) return;
     QuillfernProjectStore& projects = m_services.memory.projects;
     projects.addMessages(messages);
-    projects.recordSessionActivity(part.place.projectID, part.place.sessionID, time);
-    m_services.storage.syncProjectMessages(part.place.projectID, part.place.sessionID, messages);
+    projects.updateProject(projectID, [&](QuillfernProject& project) {
+        project.context = withoutWelcome(project.context);
+        if (summary)
+            project.context =
+                withWorkingSummary(project.context, summary->memoryText(time.toLocalTime().date()));
+    });
+    projects.recordSessionActivity(projectID, sessionID, time);
+    m_services.storage.syncProjectMessages(projectID, sessionID, messages); // and the project
 }
 
 bool SessionRecorder::complete(

@@ -4,9 +4,10 @@
 #include "base/DelayedAction.h"
 
 // Keeps what came of each live session: an entry of the session history, and in each project that
-// it ran in a live run with the messages that were said there. Of a deleted project nothing is
-// kept, and what is said then goes to the history alone. While a session runs, a draft of all that
-// is on the disk: a program that is killed loses its last few seconds.
+// it ran in a live run with the messages that were said there, and its summary, which tells the
+// project's next session where this one stopped. Of a deleted project nothing is kept, and what is
+// said then goes to the history alone. While a session runs, a draft of all that is on the disk: a
+// program that is killed loses its last few seconds.
 class SessionRecorder {
 public:
     explicit SessionRecorder(const CompanionServices& services);
@@ -36,6 +37,7 @@ private:
         QuillfernProjectSelection place;
         QUuid runID;
         qint64 firstLineID = 0; // of the transcript
+        std::optional<QDateTime> endedAt;
     };
 
     void beginProjectLiveRun(qint64 firstLineID);
@@ -43,8 +45,7 @@ private:
     void recordFinishedSessionInProjects(const GeminiLiveSessionHistoryEntry& entry);
     std::vector<QuillfernProjectMessage> transcriptOfPart(
         std::size_t at, const std::vector<GeminiLiveTranscriptEntry>& lines) const;
-    void recordPart(
-        const Part& part, std::vector<QuillfernProjectMessage> messages, QDateTime time);
+    void recordPart(std::size_t at, const GeminiLiveSessionHistoryEntry& entry);
     // False when there is nothing to keep of them.
     bool complete(
         const Part& part, std::vector<QuillfernProjectMessage>& messages, QDateTime time) const;

@@ -68,6 +68,21 @@ QString GeminiLiveSessionSummary::displayText() const
     return lines.join('\n').trimmed();
 }
 
+QString GeminiLiveSessionSummary::memoryText(const QDate& day) const
+{
+    const auto textWith = [&](qsizetype itemCount) {
+        QStringList parts{"As of " + day.toString(Qt::ISODate)};
+        for (const auto& [heading, items] : {std::pair("Next: ", &nextSteps),
+                 {"Blocked by: ", &blockers}, {"Decided: ", &decisions}})
+            if (!items->isEmpty()) parts += heading + items->mid(0, itemCount).join("; ");
+        return parts.join(" — ");
+    };
+    // The last decisions would fall off the end of what is kept.
+    qsizetype itemCount = 6;
+    while (itemCount > 1 && textWith(itemCount).size() > 1900) --itemCount;
+    return textWith(itemCount) + (summaryText.isEmpty() ? "" : " — " + summaryText);
+}
+
 QString GeminiLiveSessionSummary::memoryTitle() { return localized("Session memory saved"); }
 
 GeminiLiveSessionSummary GeminiLiveSessionSummary::forReading() const

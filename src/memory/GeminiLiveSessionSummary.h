@@ -37,6 +37,8 @@ struct GeminiLiveSessionSummary {
     // Title, memory update and facts alone are no content.
     bool hasContent() const;
     QString displayText() const;
+    // For the model of the next session: what it has to know first comes first.
+    QString memoryText(const QDate& day) const;
 
     // Where no summary could be written, the conversation itself is kept for the next session. The
     // title tells, and readers are spared the text.

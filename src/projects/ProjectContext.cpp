@@ -11,6 +11,18 @@ const QString workflowKey = "session_workflow_id";
 const QString launchKey = "launch_id";
 const QString summaryKey = "working_summary";
 
+const char welcome[] =
+    "Onboarding first-project mode: freeform.\n\n"
+    "Opening: Welcome to your first project with Quillfern. Ask what the user would like to work "
+    "on.\n\n"
+    "Help the user choose and begin their first Quillfern project. Start from what they say or "
+    "what is visible on screen. Keep guidance conversational and concrete, one step at a time.\n\n"
+    "If the user names a goal, turn it into a small first project with a clear next action. If the "
+    "goal is unclear, ask one short clarifying question. When a todo plan or copyable next action "
+    "would help, use the native Quillfern guide and todo tools.\n\n"
+    "Do not assume a specific app, tool, account, or project type until the user says it or it is "
+    "clearly visible. Do not mention onboarding internals.";
+
 std::optional<QString> valueOf(const ProjectContext& context, const QString& key)
 {
     const auto found = context.find(key);
@@ -46,6 +58,15 @@ ProjectContext withInstructions(ProjectContext context, const SessionInstruction
     if (instructions.guide && instructions.guide->launchID)
         context[launchKey] = *instructions.guide->launchID;
     return normalizedContext(context);
+}
+
+QString welcomeInstructions() { return welcome; }
+
+ProjectContext withoutWelcome(ProjectContext context)
+{
+    if (const auto own = context.find(instructionsKey); own != context.end())
+        own->second.remove(welcome);
+    return context;
 }
 
 QString workingSummary(const QuillfernProject& project)

@@ -16,6 +16,11 @@ bool hasKnownInstructions(const QuillfernProject& project);
 // The guide is the project itself, so only its launch id is kept.
 ProjectContext withInstructions(ProjectContext context, const SessionInstructions& instructions);
 
+// For a first project whose goal its user names in the talk.
+QString welcomeInstructions();
+// Nobody is welcomed twice. The user's own instructions stay.
+ProjectContext withoutWelcome(ProjectContext context);
+
 QString workingSummary(const QuillfernProject& project);
 ProjectContext withWorkingSummary(ProjectContext context, const QString& summary);
 

@@ -6,6 +6,17 @@
 
 namespace {
 
+// What blocked then may be over, and what came next is done.
+void dropOlderSummaries(std::vector<QuillfernProjectMessage>& messages)
+{
+    std::optional<QUuid> last;
+    for (const auto& message : messages)
+        if (message.kind == QuillfernProjectMessageKind::SessionSummary) last = message.id;
+    std::erase_if(messages, [&](const QuillfernProjectMessage& message) {
+        return message.kind == QuillfernProjectMessageKind::SessionSummary && message.id != last;
+    });
+}
+
 // The oldest messages get their room first.
 QStringList messageLines(const std::vector<QuillfernProjectMessage>& messages)
 {
@@ -42,7 +53,9 @@ std::optional<QString> promptContextText(
         plan.append("- [" + nameOf(item.status) + "] " + item.title);
     sections.append(plan.isEmpty() ? "Project plan: None." : "Project plan:\n" + plan.join('\n'));
 
-    const QStringList lines = messageLines(store.messagesForSession(selection->sessionID));
+    auto messages = store.messagesForSession(selection->sessionID);
+    dropOlderSummaries(messages);
+    const QStringList lines = messageLines(messages);
     if (!lines.isEmpty()) sections.append("Recent project session messages:\n" + lines.join('\n'));
     return firstCharacters(sections.join("\n\n"), 12000);
 }

@@ -63,6 +63,28 @@ TEST(SessionSummary, ReadsAsText)
         "Title\n\nText\n\nDone\n- a\n- b\n\nDecisions\n- c\n\nBlockers\n- d\n\nNext\n- e");
 }
 
+TEST(SessionSummary, TellsTheNextSessionOfEachKind)
+{
+    const QDate day(2026, 3, 1);
+    EXPECT_EQ((Summary{.summaryText = "Text", .decisions = {"c"}, .nextSteps = {"e", "f"}})
+                  .memoryText(day),
+        "As of 2026-03-01 — Next: e; f — Decided: c — Text");
+
+    const auto longItems = [](const QString& subject) {
+        QStringList items;
+        for (int number = 0; number < 6; ++number)
+            items += subject + QString(210, 'x') + QString::number(number);
+        return items;
+    };
+    const Summary summary{.summaryText = QString(1500, 'y'),
+        .decisions = longItems("c"),
+        .blockers = longItems("d"),
+        .nextSteps = longItems("e")};
+    const QString kept = summary.memoryText(day).left(2000);
+    for (const auto* items : {&summary.decisions, &summary.blockers, &summary.nextSteps})
+        EXPECT_TRUE(kept.contains(items->front()));
+}
+
 TEST(SessionHistory, RepairsAnEntry)
 {
     const QUuid id = QUuid::createUuid();

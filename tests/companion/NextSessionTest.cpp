@@ -1,0 +1,283 @@
+#include "ServiceGate.h"
+#include "live/session/LiveContextDebugSnapshot.h"
+#include "projects/ProjectContext.h"
+#include "support/LiveCompanionStage.h"
+
+#include <gmock/gmock.h>
+
+using namespace std::chrono_literals;
+using Status = GeminiLiveSessionStatus;
+using Selection = QuillfernProjectSelection;
+
+namespace {
+
+// As long as providers write them. Each item is known by its number.
+GeminiLiveSessionSummary summaryOf(int number)
+{
+    const auto items = [number](const QString& subject) {
+        QStringList items;
+        for (const char* part : {"first", "second", "third", "fourth"})
+            items += QString("%1 %2: the %3 of what was found out about it in the talk, in some "
+                             "ninety characters")
+                         .arg(subject)
+                         .arg(number)
+                         .arg(part);
+        return items;
+    };
+    return {.titleText = "Talk " + QString::number(number),
+        .summaryText = QString("You looked at the page and talked about what it needs. ")
+            .repeated(number % 2 ? 18 : 2),
+        .completedItems = items("Done"),
+        .decisions = items("Decision"),
+        .blockers = items("Blocker"),
+        .nextSteps = items("Next step")};
+}
+
+// One program over weeks, at a real service. Its live model is a stand-in.
+class NextSessionTest : public testing::Test {
+protected:
+    NextSessionTest()
+    {
+        qputenv("QUILLFERN_WEBSITE_BASE_URL", gate.serviceAddress().toString().toUtf8());
+        waitUntilLoaded();
+        sleep(1);
+    }
+
+    // Until the morning after so many nights.
+    void sleep(int nights)
+    {
+        const QDateTime now = stage.clock.now();
+        const QDateTime morning(now.toLocalTime().date().addDays(nights), QTime(9, 0));
+        stage.run(std::chrono::milliseconds(now.msecsTo(morning)));
+    }
+    void restartProgram(int nights)
+    {
+        runTask([&](std::stop_token stop) { return companion().finish(stop); });
+        stage.companion = nullptr;
+        if (nights) sleep(nights);
+        stage.companion = std::make_unique<CompanionManager>(stage.services());
+        companion().start();
+        waitUntilLoaded();
+    }
+    void waitUntilLoaded()
+    {
+        ASSERT_TRUE(stage.runUntil([&] { return !companion().storage().bootstrap().isLoading(); }));
+        stage.run();
+    }
+
+    // Without a project the talk begins in the one at work.
+    void begin(const std::optional<Selection>& place = {})
+    {
+        if (place)
+            runTask([&](std::stop_token stop) {
+                return companion().storage().loadLastTalk(place->sessionID, stop);
+            });
+        companion().liveMode().startLiveMode(LiveMode::WhenRunning::Refuse, place);
+        stage.run();
+        ASSERT_EQ(stage.status(), Status::Connected);
+    }
+    QString toldBy(QuillfernLiveProvider provider)
+    {
+        LiveProviders providers({stage.backend, {}}, stage.settings, stage.clock, {});
+        const auto client = providers.makeClient(provider, stage.client->setup);
+        return LiveContextDebugSnapshot::systemInstructionTextFrom(client->setupPayload()).value();
+    }
+    void talk(const QString& text)
+    {
+        stage.model().onInterrupted(); // the last answer
+        stage.model().onInputTranscript(text);
+        stage.model().onOutputTranscript("Very well.");
+        stage.model().onModelTurnComplete();
+        stage.run(1s);
+    }
+    void end(const std::optional<GeminiLiveSessionSummary>& summary = {})
+    {
+        if (!summary) return companion().stopSession();
+        gate.answeredRoutes["quillfern-api/working-session-summary"] =
+            QByteArray::fromStdString(toJson(*summary).dump());
+        companion().session().endSessionWithSummary();
+        stage.run(3s);
+        ASSERT_TRUE(stage.runUntil([&] { return stage.status() == Status::Disconnected; }));
+    }
+    void showPlan(const QString& title, const QStringList& steps)
+    {
+        GeminiLiveTodoPlan plan{.titleText = title};
+        for (const QString& step : steps) plan.tasks.push_back({.id = step, .labelText = step});
+        stage.model().onToolCall(GeminiLiveTodoPlanDirective{.plan = plan});
+        stage.run(1s);
+    }
+
+    CompanionManager& companion() { return *stage.companion; }
+    QDate today() const { return stage.clock.now().toLocalTime().date(); }
+    const QuillfernProject& atWork() { return companion().memory().atWork.project().value(); }
+    // The numbers of the summaries that are in a text.
+    static std::set<int> summariesIn(const QString& told, const QString& subject)
+    {
+        std::set<int> numbers;
+        static const QString pattern = "%1 (\\d+): the first";
+        for (const auto& match : QRegularExpression(pattern.arg(subject)).globalMatch(told))
+            numbers.insert(match.captured(1).toInt());
+        return numbers;
+    }
+
+    ServiceGate gate;
+    LiveCompanionStage stage{gate.signIn("ada@example.org"), gate.address()};
+};
+
+TEST_F(NextSessionTest, AMonth)
+{
+    enum { Blog, Garden };
+    std::vector<Selection> projects;
+    for (const char* title : {"Blog", "Garden"})
+        projects.push_back(companion().projects().addProject({.title = title}));
+    const struct {
+        int nights; // since the last talk
+        int project;
+        bool isSummedUp;
+    } talks[] = {{1, Blog, true}, {1, Blog, true}, {1, Blog, false}, {0, Blog, false},
+        {1, Garden, true}, {1, Garden, false}, {3, Blog, true}, {1, Garden, true},
+        {1, Garden, true}, {14, Blog, false}, {1, Blog, true}, {5, Garden, false}, {1, Blog, true}};
+
+    std::map<int, std::pair<int, QDate>> last; // summary of each project
+    int number = 0;
+    for (const auto& [nights, project, isSummedUp] : talks) {
+        SCOPED_TRACE(++number);
+        restartProgram(nights);
+        begin(projects[project]);
+        const auto known = last.find(project);
+        for (const auto provider :
+            {QuillfernLiveProvider::Gemini, QuillfernLiveProvider::OpenAIRealtime}) {
+            const QString told = toldBy(provider);
+            EXPECT_LT(told.size(), 14'000) << "it doesn't grow";
+            std::set<int> expected;
+            if (known != last.end()) {
+                expected = {known->second.first};
+                EXPECT_TRUE(told.contains("As of " + known->second.second.toString(Qt::ISODate)));
+            }
+            for (const char* subject : {"Next step", "Blocker", "Decision"})
+                EXPECT_EQ(summariesIn(told, subject), expected) << subject;
+        }
+        for (int line = 0; line < 1 + number % 4; ++line) talk("What about this?");
+        if (isSummedUp) last[project] = {number, today()};
+        end(isSummedUp ? std::optional(summaryOf(number)) : std::nullopt);
+    }
+}
+
+TEST_F(NextSessionTest, ATalkThatMovesOnIsSummedUpInEachProjectAndGoesOnInTheLast)
+{
+    for (const bool comesBack : {false, true}) {
+        SCOPED_TRACE(comesBack);
+        companion().projects().deleteAllProjects();
+        begin(companion().projects().addProject({.title = "Blog"}));
+        showPlan("Blog", {"Draft", "Publish"});
+        talk("About the blog");
+        showPlan("Garden", {"Dig", "Plant"});
+        talk("Now the garden");
+        if (comesBack) {
+            showPlan("Blog", {"Draft", "Publish"});
+            talk("Back to the blog");
+        }
+        end(summaryOf(1));
+        EXPECT_EQ(stage.projects().projects().size(), 2);
+        for (const auto& project : stage.projects().projects()) {
+            EXPECT_EQ(summariesIn(workingSummary(project), "Next step"), std::set{1});
+            const auto isItsSummary = [&](const QuillfernProjectMessage& message) {
+                return message.projectID == project.id
+                    && message.kind == QuillfernProjectMessageKind::SessionSummary;
+            };
+            EXPECT_EQ(std::ranges::count_if(stage.projects().messages(), isItsSummary), 1);
+        }
+        restartProgram(1);
+        EXPECT_EQ(atWork().title, comesBack ? "Blog" : "Garden");
+    }
+}
+
+TEST_F(NextSessionTest, NobodyIsWelcomedTwice)
+{
+    const auto isWelcomed = [this] {
+        begin();
+        return stage.client->setup.sessionContextText.contains("Welcome to your first project");
+    };
+    for (const char* own : {"", "\n\nBe kind."}) {
+        companion().guidedProjects().startFreeformOnboardingFirstProject();
+        companion().projects().instruct(sessionInstructions(atWork()).text + own);
+        EXPECT_TRUE(isWelcomed());
+        end();
+        EXPECT_TRUE(isWelcomed()) << "nothing was said";
+        talk("I want to bake bread");
+        end();
+        restartProgram(1);
+        EXPECT_FALSE(isWelcomed());
+        EXPECT_EQ(sessionInstructions(atWork()).text.trimmed(), QString(own).trimmed());
+        end();
+    }
+}
+
+TEST_F(NextSessionTest, AProjectThatIsOpenedAgainByItsLinkKnowsItsLastTalk)
+{
+    const std::function<void()> openings[] = {
+        [&] {
+            companion().guidedProjects().startChallengeFromURL(
+                QUrl("quillfern://challenges/vibe-code-launch-saas"));
+        },
+        [&] {
+            auto& guides = companion().guidedProjects();
+            guides.importSessionInstructionTemplate(
+                QUrl("quillfern://projects/weekly-product-video"));
+            const auto& state = companion().state().sessionInstructionTemplateImportState;
+            ASSERT_TRUE(waitUntil(
+                [&] { return std::holds_alternative<SessionInstructionTemplate>(state()); }));
+            guides.applySessionInstructionTemplateImport();
+        }};
+    for (const auto& open : openings) {
+        for (const bool isAgain : {false, true}) {
+            begin(companion().projects().addProject({.title = "Other"}));
+            talk("Something else");
+            restartProgram(1);
+            begin();
+            open();
+            ASSERT_TRUE(stage.runUntil(
+                [&] { return atWork().sourceSlug && stage.status() == Status::Connected; }));
+            EXPECT_EQ(stage.client->setup.sessionContextText.contains("The door is blue"), isAgain);
+            talk("The door is blue");
+            end();
+        }
+    }
+}
+
+TEST_F(NextSessionTest, AChallengeIsInTheWeekThatItIsToday)
+{
+    companion().guidedProjects().startChallengeFromURL(
+        QUrl("quillfern://challenges/vibe-code-launch-saas"));
+    ASSERT_TRUE(stage.runUntil([&] { return stage.status() == Status::Connected; }));
+    talk("Let us begin");
+    end();
+    const QuillfernProject project = atWork();
+    const auto weekOfPlan = [&] {
+        QString week;
+        for (const auto& item : stage.projects().planItemsForProject(project.id))
+            if (item.kind == QuillfernProjectPlanItemKind::Milestone
+                && item.status == QuillfernProjectPlanItemStatus::Active)
+                week += item.metadata.at("milestone_number");
+        return week;
+    };
+    EXPECT_EQ(weekOfPlan(), "1");
+    sleep(7);
+    EXPECT_EQ(weekOfPlan(), "2") << "while the program runs";
+    EXPECT_TRUE(stage.shown().liveControl.activeChallengeDetailText->startsWith("Day 8 / 30"));
+    restartProgram(7);
+    EXPECT_EQ(weekOfPlan(), "3") << "when it starts";
+    companion().projects().addProject({.title = "Other"});
+    sleep(7);
+    stage.projects().selectProject(project.id);
+    begin();
+    EXPECT_EQ(weekOfPlan(), "4") << "when a talk begins";
+    end();
+
+    auto& challenges = companion().memory().challenges;
+    challenges.pause(*project.sourceSlug);
+    begin();
+    EXPECT_EQ(challenges.record(*project.sourceSlug)->status, ChallengeStatus::Paused);
+}
+
+}
