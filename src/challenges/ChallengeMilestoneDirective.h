@@ -23,6 +23,11 @@ struct ChallengeProgressUpdate {
     QStringList completedCheckpointIDs;
     QStringList completedStepIDs;
     std::vector<CompletedMilestoneReflection> completedMilestoneReflections;
+    // What wasn't done after all. Only the user's plan says so, the model's tool has no word for
+    // it.
+    QStringList reopenedStepIDs;
+    QStringList reopenedCheckpointIDs;
+    std::vector<qint64> reopenedMilestoneNumbers;
 
     bool operator==(const ChallengeProgressUpdate&) const = default;
 };

@@ -104,6 +104,28 @@ void complete(const ChallengeProgressUpdate& update, ChallengeRecord& record)
             steps.added, checkpoints.added, qUtf8Printable(record.id));
 }
 
+// The work goes on there.
+void reopen(const ChallengeProgressUpdate& update, ChallengeRecord& record)
+{
+    for (auto& milestone : record.milestones) {
+        bool isOpen =
+            std::ranges::count(update.reopenedMilestoneNumbers, milestone.milestoneNumber);
+        for (const auto& checkpoint : milestone.checkpoints) {
+            const auto steps = std::ranges::count_if(checkpoint.steps, [&](const auto& step) {
+                return update.reopenedStepIDs.contains(step.id)
+                    && record.completedStepIDs.erase(step.id);
+            });
+            if (!steps && !update.reopenedCheckpointIDs.contains(checkpoint.id)) continue;
+            record.completedCheckpointIDs.erase(checkpoint.id);
+            record.activeCheckpointID = checkpoint.id;
+            isOpen = true;
+        }
+        if (!isOpen) continue;
+        milestone.completionReflection.reset();
+        record.activeMilestoneNumber = milestone.milestoneNumber;
+    }
+}
+
 }
 
 void applyProgress(const ChallengeProgressUpdate& update, ChallengeRecord& record)
@@ -118,6 +140,7 @@ void applyProgress(const ChallengeProgressUpdate& update, ChallengeRecord& recor
     for (const auto& [number, reflection] : update.completedMilestoneReflections)
         if (auto* milestone = milestoneWithNumber(number, record))
             milestone->completionReflection = firstCharacters(reflection, ChallengeLimits::summary);
+    reopen(update, record);
     completeCheckpointsWithFinishedSteps(record);
     record.advanceAfterCompletedCheckpoint();
 

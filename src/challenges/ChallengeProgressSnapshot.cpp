@@ -83,7 +83,8 @@ void describeDoneMilestones(const ChallengeProgressSnapshot& challenge, Lines& l
 {
     auto done = challenge.milestones;
     std::erase_if(done, [&](const ChallengeMilestone& milestone) {
-        return milestone.status(challenge.currentDay) != ChallengeMilestoneStatus::Done;
+        return milestone.status(challenge.currentDay, challenge.completedCheckpointIDs)
+            != ChallengeMilestoneStatus::Done;
     });
     if (done.empty()) return;
     sortMilestonesByNumber(done);
@@ -129,9 +130,9 @@ ChallengeProgressSnapshot ChallengeProgressSnapshot::of(
 const ChallengeMilestone* ChallengeProgressSnapshot::activeMilestone() const
 {
     const auto found = std::ranges::find_if(milestones, [this](const auto& milestone) {
-        return activeMilestoneNumber
-            ? milestone.milestoneNumber == *activeMilestoneNumber
-            : milestone.status(currentDay) == ChallengeMilestoneStatus::Active;
+        return activeMilestoneNumber ? milestone.milestoneNumber == *activeMilestoneNumber
+                                     : milestone.status(currentDay, completedCheckpointIDs)
+                == ChallengeMilestoneStatus::Active;
     });
     return found == milestones.end() ? nullptr : &*found;
 }

@@ -51,9 +51,15 @@ const ChallengeMilestone* milestoneOfDay(
 
 }
 
-ChallengeMilestoneStatus ChallengeMilestone::status(qint64 currentDay) const
+ChallengeMilestoneStatus ChallengeMilestone::status(
+    qint64 currentDay, const std::set<QString>& completedCheckpointIDs) const
 {
-    if (completionReflection || dayEnd < currentDay) return ChallengeMilestoneStatus::Done;
+    const bool hasDoneAll = !checkpoints.empty()
+        && std::ranges::all_of(checkpoints, [&](const ChallengeCheckpoint& checkpoint) {
+               return completedCheckpointIDs.contains(checkpoint.id);
+           });
+    if (completionReflection || hasDoneAll || dayEnd < currentDay)
+        return ChallengeMilestoneStatus::Done;
     return currentDay < dayStart ? ChallengeMilestoneStatus::Upcoming
                                  : ChallengeMilestoneStatus::Active;
 }
@@ -102,7 +108,9 @@ const ChallengeMilestone* ChallengeRecord::activeMilestone() const
 
 void ChallengeRecord::alignActiveMilestoneWithCurrentDay()
 {
-    const auto* milestone = milestoneOfDay(milestones, currentDay);
+    const auto* milestone = activeMilestone();
+    if (!milestone || milestone->dayStart <= currentDay)
+        milestone = milestoneOfDay(milestones, currentDay);
     if (!milestone) return;
     activeMilestoneNumber = milestone->milestoneNumber;
 
@@ -127,27 +135,35 @@ void ChallengeRecord::alignWithDayOf(const QDateTime& now)
 
 void ChallengeRecord::advanceAfterCompletedCheckpoint()
 {
-    if (!activeCheckpointID || !completedCheckpointIDs.contains(*activeCheckpointID)) return;
-
-    struct Place {
-        qint64 milestoneNumber;
-        QString checkpointID;
+    // A milestone without checkpoints is worked on as a whole.
+    struct Part {
+        const ChallengeMilestone& milestone;
+        std::optional<QString> checkpointID;
     };
-    std::vector<Place> places;
+    std::vector<Part> parts;
     auto ordered = milestones;
     sortMilestonesByNumber(ordered);
-    for (const auto& milestone : ordered)
+    for (const auto& milestone : ordered) {
+        if (milestone.checkpoints.empty()) parts.push_back({milestone, {}});
         for (const auto& checkpoint : milestone.checkpoints)
-            places.push_back({milestone.milestoneNumber, checkpoint.id});
+            parts.push_back({milestone, checkpoint.id});
+    }
+    const auto isOpen = [this](const Part& part) {
+        return part.checkpointID ? !completedCheckpointIDs.contains(*part.checkpointID)
+                                 : !part.milestone.completionReflection;
+    };
+    const auto current = std::ranges::find_if(parts, [this](const Part& part) {
+        return part.checkpointID == activeCheckpointID
+            && (activeCheckpointID || part.milestone.milestoneNumber == activeMilestoneNumber);
+    });
+    const bool isKnown = current != parts.end();
+    if (isKnown ? isOpen(*current)
+                : !activeCheckpointID || !completedCheckpointIDs.contains(*activeCheckpointID))
+        return;
 
-    const auto current = std::ranges::find(places, *activeCheckpointID, &Place::checkpointID);
-    const bool isKnown = current != places.end();
-    const auto next =
-        std::find_if(isKnown ? current : places.begin(), places.end(), [this](const Place& place) {
-            return !completedCheckpointIDs.contains(place.checkpointID);
-        });
-    if (next != places.end()) {
-        activeMilestoneNumber = next->milestoneNumber;
+    const auto next = std::find_if(isKnown ? current : parts.begin(), parts.end(), isOpen);
+    if (next != parts.end()) {
+        activeMilestoneNumber = next->milestone.milestoneNumber;
         activeCheckpointID = next->checkpointID;
     } else {
         activeCheckpointID.reset();

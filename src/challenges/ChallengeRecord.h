@@ -67,7 +67,9 @@ struct ChallengeMilestone {
     std::optional<QString> completionReflection; // its presence marks the milestone as done
 
     bool includesDay(qint64 day) const { return dayStart <= day && day <= dayEnd; }
-    ChallengeMilestoneStatus status(qint64 currentDay) const;
+    // Done is a week when its checkpoints are, or when its days are over.
+    ChallengeMilestoneStatus status(
+        qint64 currentDay, const std::set<QString>& completedCheckpointIDs = {}) const;
 
     static void fields(auto& self, auto&& field)
     {
@@ -110,6 +112,7 @@ struct ChallengeRecord {
     // Null when no milestone has the active number and none covers the current day.
     const ChallengeMilestone* activeMilestone() const;
 
+    // Who is ahead of the days stays ahead.
     void alignActiveMilestoneWithCurrentDay();
     void alignWithDayOf(const QDateTime& now);
     void advanceAfterCompletedCheckpoint();

@@ -220,6 +220,11 @@ void CompanionManager::applyProgress(const GeminiLiveTodoPlan& plan)
     m_projects.showPlan(plan, CompanionProjects::NewPlans::Ignore);
 }
 
+void CompanionManager::showChallenge(const ChallengeRecord& challenge)
+{
+    m_projects.showChallenge(challenge);
+}
+
 std::optional<QString> CompanionManager::cardText() const
 {
     return visibleBarContextText(m_bar.state());

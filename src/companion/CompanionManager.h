@@ -68,6 +68,7 @@ private:
     // For the live session
     void show(const LiveDirective& directive) override;
     void applyProgress(const GeminiLiveTodoPlan& plan) override;
+    void showChallenge(const ChallengeRecord& challenge) override;
     std::optional<QString> cardText() const override;
     std::optional<QString> planText() const override;
     std::optional<QString> userProfileText() const override;

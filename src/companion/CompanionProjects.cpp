@@ -1,10 +1,13 @@
 #include "CompanionProjects.h"
 
 #include "base/Localized.h"
+#include "base/Text.h"
 #include "memory/LooseComparison.h"
 #include "memory/WorkingContextNormalization.h"
+#include "projects/ChallengePlanItems.h"
 #include "projects/ProjectContext.h"
 #include "projects/ProjectPlan.h"
+#include "projects/ProjectTitles.h"
 
 using Item = QuillfernProjectPlanItem;
 using Selection = QuillfernProjectSelection;
@@ -25,10 +28,12 @@ CompanionProjects::CompanionProjects(const CompanionServices& services, SessionR
     : m_services(services)
     , m_recorder(recorder)
 {
-    m_services.memory.challenges.onRecordPersisted = [this](const ChallengeRecord& record) {
-        applyChallengeProgressToProject(record);
+    auto& challenges = m_services.memory.challenges;
+    challenges.onRecordPersisted = [this](const ChallengeRecord& record) {
         m_services.storage.queueChallengeRecordSync(record);
     };
+    m_challengeChanges =
+        challenges.availableChallenges.observeChanges([this](const auto&) { followChallenges(); });
     // Of an earlier version, which kept plans without a project.
     m_services.storage.callbacks.onPlanWithoutProject = [this](const auto& context) {
         const auto& plan = *context.activePlan;
@@ -71,20 +76,61 @@ Selection CompanionProjects::addOrUpdateProject(
     return *selection;
 }
 
-Selection CompanionProjects::addPlannedProject(
-    const QuillfernProjectDetails& details, const QuillfernWorkingPlanPatch& plan)
+Selection CompanionProjects::addPlannedProject(const QuillfernProjectDetails& details,
+    const QuillfernWorkingPlanPatch& plan, const WorkPlace& asked)
 {
-    const auto& store = m_services.memory.projects;
+    auto& store = m_services.memory.projects;
+    const QDateTime now = m_services.clock.now();
     const auto known = details.sourceSlug
         ? store.activeProjectFrom(details.sourceType, *details.sourceSlug)
-        : std::nullopt;
-    const PlanItems old = known ? store.planItemsForProject(known->id) : PlanItems();
-    const QDateTime now = m_services.clock.now();
-    if (areStepsOf(old, normalizedSteps(plan.steps)))
-        return addOrUpdateProject(details, patchedItems(old, plan, now));
-    if (std::ranges::all_of(old, isComplete, &Item::status))
-        return addOrUpdateProject(details, patchedItems({}, plan, now));
-    return addProject(details, patchedItems({}, plan, now));
+        : projectAt(asked);
+    const PlanItems old = known ? planOf(known->id) : PlanItems();
+    const GeminiLiveTodoPlan drawn{details.title, {}, normalizedSteps(plan.steps)};
+    const bool isSame =
+        areStepsOf(old, drawn.tasks) && ownerOf(drawn, {{known->id, {}}}, Author::Planner);
+    if (!isSame && (!details.sourceSlug || !old.empty()))
+        return addProject(details, patchedItems({}, plan, {}, now));
+    const auto place =
+        details.sourceSlug ? addOrUpdateProject(details) : *store.selectProject(known->id);
+    changePlan(place.projectID, patchedItems(old, plan, {}, now));
+    return place;
+}
+
+Selection CompanionProjects::startChallenge(
+    const ChallengeRecord& challenge, const std::map<QString, QString>& context)
+{
+    auto& challenges = m_services.memory.challenges;
+    const auto known = challenges.record(challenge.id);
+    if (!challenges.isCurrentChallenge(challenge.id)) challenges.startChallenge(challenge);
+    const ChallengeRecord started = *challenges.record(challenge.id);
+    const QuillfernProjectDetails details{.title = started.title,
+        .sourceType = QuillfernProjectSourceType::ChallengeTemplate,
+        .sourceSlug = started.id,
+        .context = context};
+    const auto place = m_services.memory.projects.selectExistingProject(
+        details.sourceType, details.sourceSlug);
+    if (known && isCurrentWork(known->status) && place && !planOf(place->projectID).empty())
+        return *place;
+    return addOrUpdateProject(details, challengePlanItems(started, m_services.clock.now()));
+}
+
+void CompanionProjects::showChallenge(const ChallengeRecord& challenge)
+{
+    auto& store = m_services.memory.projects;
+    const auto& atWork = m_services.memory.atWork;
+    const auto type = QuillfernProjectSourceType::ChallengeTemplate;
+    const auto here = atWork.project();
+    if (here && here->title == defaultProjectTitle() && planOf(here->id).empty()
+        && !store.activeProjectFrom(type, challenge.id)) {
+        m_recorder.nameIfUntitled(*atWork.selection(), challenge.title, m_services.clock.now());
+        store.updateProject(here->id, [&](QuillfernProject& project) {
+            project.sourceType = type;
+            project.sourceSlug = challenge.id;
+        });
+    }
+    const Selection place = startChallenge(challenge);
+    if (!atWork.is(place.projectID)) goOnIn(place);
+    m_services.bar.presentPlan();
 }
 
 void CompanionProjects::renameProject(QUuid id, const QString& title)
@@ -154,7 +200,7 @@ CompanionProjects::Landing CompanionProjects::applyTurn(const WorkPlace& asked, 
     const auto news = turn.contextPatch.value_or(QuillfernWorkingContextPatch());
     m_services.memory.workingContext.applyTurn(turn.question, turn.answer, news.recentEvents,
         landing.place ? std::optional(formatUuid(landing.place->projectID)) : std::nullopt);
-    if (!landing.place || !news.summaryText) return landing;
+    if (!landing.place || news.summaryText.value_or(QString()).trimmed().isEmpty()) return landing;
     auto& store = m_services.memory.projects;
     store.updateProject(landing.place->projectID, [&](QuillfernProject& project) {
         project.context = withWorkingSummary(project.context, *news.summaryText);
@@ -192,53 +238,42 @@ CompanionProjects::Landing CompanionProjects::applyPatch(const WorkPlace& asked,
         return {}; // it says nothing
 
     const QDateTime now = m_services.clock.now();
-    auto place = asked.selection;
-    if (!isNewPlan(asked, patch, purpose)) {
+    const QString title = patch.titleText.value_or(isChallenge(project) ? project->title : "");
+    const GeminiLiveTodoPlan drawn{title, {}, normalizedSteps(patch.steps)};
+    const bool isForOwnPlan =
+        purpose ? purpose == PlanPurpose::Change : patch.action == Action::Update;
+    PlanItems newPlan;
+    if (drawn.tasks.empty() || finishesPlan(patch)
+        || (!asked.plan.empty()
+            && (isForOwnPlan || ownerOf(drawn, {*asked.selection}, Author::Planner)))) {
         const auto changed =
             project ? patchedSince(asked.plan, planOf(project->id), patch, now) : std::nullopt;
-        if (!changed) return {};
-        changePlan(project->id, *changed);
-    } else if (isSketchedSince(asked, patch.titleText)) {
-        place = atWork.selection();
-        changePlan(place->projectID, patchedItems(planOf(place->projectID), patch, now));
+        if (!changed || changed->empty()) return {};
+        if (!isChallenge(project)
+            || std::ranges::equal(*changed, planOf(project->id), {}, &Item::id, &Item::id))
+            changePlan(project->id, *changed);
+        else // it keeps its own steps
+            newPlan = itemsOf(visiblePlan(*project, *changed)->tasks, title, now);
     } else {
-        place = startPlan(asked, patch.titleText.value_or(QString()), patchedItems({}, patch, now));
+        newPlan = patchedItems({}, patch, {}, now);
     }
-    if (atWork.is(place->projectID)) m_services.bar.presentPlan();
+    const Selection place =
+        newPlan.empty() ? *asked.selection : startPlan(asked, title, std::move(newPlan));
+    if (atWork.is(place.projectID)) m_services.bar.presentPlan();
     return {.place = place, .hasChangedPlan = true};
-}
-
-// Plans for different things may well have the same steps.
-bool CompanionProjects::isNewPlan(const WorkPlace& asked, const QuillfernWorkingPlanPatch& patch,
-    std::optional<PlanPurpose> purpose) const
-{
-    const PlanSteps steps = normalizedSteps(patch.steps);
-    if (steps.empty() || finishesPlan(patch)) return false;
-    if (purpose == PlanPurpose::New || asked.plan.empty()) return true;
-    if (purpose == PlanPurpose::Change || patch.action == Action::Update)
-        return isChallenge(projectAt(asked)) && !areStepsOf(asked.plan, steps);
-    return !areStepsOf(asked.plan, steps)
-        || (isTelling(patch.titleText)
-            && !isTitleOf(asked.selection->projectID, asked.plan, *patch.titleText));
-}
-
-// While the model waits for a new plan, it may show a first one of its own.
-bool CompanionProjects::isSketchedSince(
-    const WorkPlace& asked, const std::optional<QString>& title) const
-{
-    const auto& atWork = m_services.memory.atWork;
-    if (!atWork.isInSession() || atWork.hasTalkBegunSince(asked)) return false;
-    const PlanItems plan = atWork.place().plan;
-    return isTelling(title) && isTelling(planTitle(plan)) && isSameTitle(*planTitle(plan), *title)
-        && std::ranges::find_first_of(plan, asked.plan, {}, &Item::id, &Item::id) == plan.end();
 }
 
 void CompanionProjects::showPlan(const GeminiLiveTodoPlan& plan, NewPlans newPlans)
 {
     const auto& atWork = m_services.memory.atWork;
-    if (const auto place = placeOf(plan)) {
+    auto places = m_recorder.placesOfSession();
+    if (const auto here = atWork.selection()) places.insert(places.begin(), *here);
+    if (const auto place = ownerOf(plan, places, Author::LiveModel)) {
         if (!atWork.is(place->projectID)) goOnIn(*place);
-        changePlan(place->projectID, withProgress(planOf(place->projectID), plan));
+        PlanItems steps = planOf(place->projectID);
+        if (newPlans == NewPlans::Accept && !isChallenge(atWork.project()))
+            steps = withAddedSteps(std::move(steps), plan, m_services.clock.now());
+        changePlan(place->projectID, withProgress(std::move(steps), plan));
     } else {
         const bool isDeleted = !atWork.project() && areStepsOf(m_deletedPlan, plan.tasks);
         if (newPlans == NewPlans::Ignore || isDeleted) return;
@@ -250,59 +285,63 @@ void CompanionProjects::showPlan(const GeminiLiveTodoPlan& plan, NewPlans newPla
     m_services.bar.presentPlan();
 }
 
-// The project at work, or one that the talk has left and may come back to. In doubt the plan is
-// another one: then nothing of an old one is lost.
-std::optional<Selection> CompanionProjects::placeOf(const GeminiLiveTodoPlan& plan) const
+// In doubt the plan is another one: then nothing of an old one is lost.
+std::optional<Selection> CompanionProjects::ownerOf(
+    const GeminiLiveTodoPlan& plan, std::vector<Selection> places, Author author) const
 {
-    const auto& atWork = m_services.memory.atWork;
-    auto places = m_recorder.placesOfSession();
-    const auto here = atWork.plan() ? atWork.selection() : std::nullopt;
-    if (here) places.insert(places.begin(), *here);
     std::erase_if(places, [&](const Selection& place) {
         return !m_services.memory.projects.activeProject(place.projectID)
-            || !areStepsOf(planOf(place.projectID), plan.tasks);
+            || planOf(place.projectID).empty();
     });
     const bool hasTitle = isTelling(plan.titleText);
     for (const Selection& place : places)
-        if (hasTitle && isTitleOf(place.projectID, planOf(place.projectID), plan.titleText))
-            return place;
+        if (hasTitle && isTitleOf(place.projectID, plan.titleText)) return place;
 
-    const auto& challenge = m_services.memory.challenges.activeChallenge();
-    if (here
-        && ((hasTitle && plan.titleText == atWork.plan()->titleText)
-            || (isChallenge(atWork.project()) && challenge
-                && planBelongsToChallenge(plan, *challenge))))
-        return here;
-
-    // Models word a title anew each time. But a plan that is new has not been worked on.
     const bool isUnderWay = std::ranges::any_of(plan.tasks, [](const GeminiLiveTodoTask& task) {
         return isComplete(task.status) || task.status == GeminiLiveTodoTaskStatus::Blocked;
     });
-    if (places.empty() || (hasTitle && !isUnderWay)) return std::nullopt;
-    return places.front();
+    for (const Selection& place : places) {
+        const PlanItems own = planOf(place.projectID);
+        const auto project = m_services.memory.projects.project(place.projectID);
+        const auto seen = visiblePlan(*project, own)->tasks;
+        const auto ownTitle = planTitle(own);
+        const bool hasOtherTitle = hasTitle && (!ownTitle || isTelling(ownTitle));
+        const auto& challenge = m_services.memory.challenges.activeChallenge();
+        if (author == Author::LiveModel && isChallenge(project) && challenge
+            && challenge->challengeID == project->sourceSlug
+            && planBelongsToChallenge(plan, *challenge))
+            return place;
+        // Models word a title anew each time. But a plan that is new has not been worked on.
+        if (hasOtherTitle && author == Author::Planner) continue;
+        const bool mayBeNew = hasOtherTitle && !isUnderWay;
+        if (isSameList(seen, plan.tasks)
+                ? !mayBeNew || std::ranges::none_of(own, isComplete, &Item::status)
+                : !mayBeNew && areStepsOf(own, plan.tasks))
+            return place;
+    }
+    return std::nullopt;
 }
 
-// Any title suits a plan that has none yet.
-bool CompanionProjects::isTitleOf(
-    QUuid projectID, const PlanItems& plan, const QString& title) const
+bool CompanionProjects::isTitleOf(QUuid projectID, const QString& title) const
 {
-    const auto own = planTitle(plan);
-    if (own && !isTelling(own)) return true;
-    QStringList known;
-    if (own) known += *own;
-    if (const auto project = m_services.memory.projects.project(projectID)) known += project->title;
+    QStringList known{m_services.memory.projects.project(projectID)->title};
+    if (const auto own = planTitle(planOf(projectID))) {
+        if (!isTelling(own)) return false;
+        known += *own;
+    }
     if (const auto former = m_formerTitles.find(projectID); former != m_formerTitles.end())
         known += former->second;
-    return std::ranges::any_of(known, [&](const QString& one) { return isSameTitle(one, title); });
+    return std::ranges::any_of(known, [&](const QString& one) {
+        return isSameTitle(one, title)
+            || isSameTitle(firstCharacters(one, GeminiLiveTodoPlan::titleLength), title);
+    });
 }
 
 Selection CompanionProjects::startPlan(const WorkPlace& asked, const QString& title, PlanItems plan)
 {
-    const auto project = projectAt(asked);
-    if (project && !isChallenge(project)
-        && std::ranges::all_of(planOf(project->id), isComplete, &Item::status)) {
+    if (const auto project = projectAt(asked); project && planOf(project->id).empty()) {
         m_recorder.nameIfUntitled(*asked.selection, title, m_services.clock.now());
-        changePlan(project->id, plan);
+        replacePlan(project->id, std::move(plan));
         return *asked.selection;
     }
     const bool isWanted = isStillAt(asked);
@@ -326,61 +365,85 @@ void CompanionProjects::goOnIn(const Selection& selection)
 
 PlanItems CompanionProjects::planOf(QUuid projectID) const
 {
-    return m_services.memory.projects.planItemsForProject(projectID);
+    return stepsAtWork(m_services.memory.projects.planItemsForProject(projectID));
 }
 
-void CompanionProjects::changePlan(QUuid projectID, const PlanItems& plan)
+void CompanionProjects::changePlan(QUuid projectID, const PlanItems& steps)
 {
-    if (plan == planOf(projectID)) return;
+    const PlanItems before = planOf(projectID);
+    if (steps == before) return;
     const auto project = m_services.memory.projects.project(projectID);
-    if (isChallenge(project))
-        finishChallengeSteps(project->sourceSlug.value_or(QString()), plan);
-    else
-        replacePlan(projectID, plan);
+    if (isChallenge(project)) return changeChallenge(*project->sourceSlug, before, steps);
+
+    // What isn't at work stays as it is.
+    PlanItems plan = m_services.memory.projects.planItemsForProject(projectID);
+    const auto isAtWork = [&](const Item& item) {
+        return std::ranges::find(before, item.id, &Item::id) != before.end();
+    };
+    const auto place = std::ranges::find_if(plan, isAtWork) - plan.begin();
+    std::erase_if(plan, isAtWork);
+    plan.insert(plan.begin() + place, steps.begin(), steps.end());
+    replacePlan(projectID, std::move(plan));
 }
 
-void CompanionProjects::replacePlan(QUuid projectID, const PlanItems& plan)
+void CompanionProjects::replacePlan(QUuid projectID, PlanItems plan)
 {
     auto& store = m_services.memory.projects;
     const auto previous = store.planItemsForProject(projectID);
-    const auto updated = replacePlanItems(store, plan, projectID, m_services.clock.now());
+    for (std::size_t at = 0; at < plan.size(); ++at) plan[at].sortOrder = qint64(at);
+    const auto updated =
+        replacePlanItems(store, std::move(plan), projectID, m_services.clock.now());
     recordPlanUpdate(projectID, previous);
     m_services.storage.startProjectPlanSync(projectID, updated);
 }
 
 // The record of a challenge tells how far it is; its project follows.
-void CompanionProjects::finishChallengeSteps(const QString& challengeID, const PlanItems& plan)
+void CompanionProjects::changeChallenge(
+    const QString& id, const PlanItems& before, const PlanItems& after)
 {
-    ChallengeProgressUpdate update{.challengeID = challengeID};
-    for (const Item& item : plan) {
-        if (!isComplete(item.status)) continue;
-        if (const auto step = item.metadata.find("challenge_step_id"); step != item.metadata.end())
-            update.completedStepIDs += step->second;
-        if (const auto checkpoint = item.metadata.find("challenge_checkpoint_id");
-            checkpoint != item.metadata.end())
-            update.completedCheckpointIDs += checkpoint->second;
+    ChallengeProgressUpdate update{.challengeID = id};
+    for (const Item& item : after) {
+        const auto old = std::ranges::find(before, item.id, &Item::id);
+        const bool isDone = isComplete(item.status);
+        if (old == before.end() || isComplete(old->status) == isDone) continue;
+        if (const auto step = item.metadataText(PlanItemKey::challengeStep))
+            (isDone ? update.completedStepIDs : update.reopenedStepIDs) += *step;
+        if (const auto checkpoint = item.metadataText(PlanItemKey::challengeCheckpoint))
+            (isDone ? update.completedCheckpointIDs : update.reopenedCheckpointIDs) += *checkpoint;
+        if (const auto milestone = item.metadataText(PlanItemKey::challengeMilestone)) {
+            if (isDone)
+                update.completedMilestoneReflections.push_back({milestone->toLongLong(), {}});
+            else
+                update.reopenedMilestoneNumbers.push_back(milestone->toLongLong());
+        }
     }
-    m_services.memory.challenges.updateProgressOf(challengeID, update);
+    m_services.memory.challenges.updateProgressOf(id, update);
 }
 
-void CompanionProjects::applyChallengeProgressToProject(const ChallengeRecord& record)
+void CompanionProjects::followChallenges()
 {
     auto& store = m_services.memory.projects;
-    const auto project =
-        store.activeProjectFrom(QuillfernProjectSourceType::ChallengeTemplate, record.id);
-    if (!project) return;
-    const auto previous = store.planItemsForProject(project->id);
-    const auto updated = applyChallengeProgress(store, record, m_services.clock.now());
-    if (!updated) return;
-    recordPlanUpdate(project->id, previous);
-    m_services.storage.startProjectPlanSync(project->id, *updated);
+    const auto& challenges = m_services.memory.challenges;
+    for (const auto& challenge : std::vector(challenges.availableChallenges())) {
+        const auto project = store.activeProjectFrom(
+            QuillfernProjectSourceType::ChallengeTemplate, challenge.challengeID);
+        const auto record = challenges.record(challenge.challengeID);
+        if (!project || !record) continue;
+        const auto previous = store.planItemsForProject(project->id);
+        const auto updated = applyChallengeProgress(store, *record, m_services.clock.now());
+        if (!updated) continue;
+        recordPlanUpdate(project->id, previous);
+        m_services.storage.startProjectPlanSync(project->id, *updated);
+    }
 }
 
 void CompanionProjects::recordPlanUpdate(QUuid projectID, const PlanItems& previous)
 {
     auto& store = m_services.memory.projects;
-    const auto message = ::recordPlanUpdate(
-        store, projectID, previous, store.planItemsForProject(projectID), m_services.clock.now());
+    const auto& atWork = m_services.memory.atWork; // the user may be looking at an older session
+    const auto message = ::recordPlanUpdate(store, projectID, previous,
+        store.planItemsForProject(projectID), m_services.clock.now(),
+        atWork.is(projectID) ? std::optional(atWork.selection()->sessionID) : std::nullopt);
     if (message)
         m_services.storage.syncProjectMessages(message->projectID, message->sessionID, {*message});
 }

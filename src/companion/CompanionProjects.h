@@ -3,10 +3,11 @@
 #include "SessionRecorder.h"
 #include "projects/PlanSteps.h"
 
-// Makes, changes and deletes the user's projects, and stores that, too. A plan has three ways in:
-// an answer of the backend changes it or brings a new one, the live model shows one, and a
-// challenge goes on. A new plan never takes the place of one that is still to do: it gets a project
-// of its own, which is at work from then on, unless the user has gone on to something else.
+// Makes, changes and deletes the user's projects, and stores that, too. A plan is one project, and
+// a project one plan. Whoever brings a plan (the live model, an answer of the backend, a challenge)
+// is asked two things: whose plan it is, by ownerOf(), and what it changes, by the functions in
+// PlanSteps.h. A new plan gets a project of its own, which is at work from then on, unless the user
+// has gone on to something else.
 class CompanionProjects {
 public:
     using Selection = QuillfernProjectSelection;
@@ -22,10 +23,13 @@ public:
     // and gives it the details. Its plan stays where none is given.
     Selection addOrUpdateProject(
         const QuillfernProjectDetails& details, const std::optional<PlanItems>& plan = {});
-    // For a plan that the user has had drawn up. A project from the same source goes on, unless its
-    // plan is another one and still to do.
-    Selection addPlannedProject(
-        const QuillfernProjectDetails& details, const QuillfernWorkingPlanPatch& plan);
+    // For a plan that the user has had drawn up. The project from the same source, or that where
+    // they asked, goes on where it is the same plan.
+    Selection addPlannedProject(const QuillfernProjectDetails& details,
+        const QuillfernWorkingPlanPatch& plan, const WorkPlace& asked);
+    // Starts a challenge or goes on with it, in a project that has all its items.
+    Selection startChallenge(
+        const ChallengeRecord& challenge, const std::map<QString, QString>& context = {});
     // A plan that has the project's name gets the new one, too.
     void renameProject(QUuid id, const QString& title);
     void deleteProject(QUuid id);
@@ -55,9 +59,14 @@ public:
     // Whether the user has turned to no other project or talk since, and isn't ending theirs.
     bool isStillAt(const WorkPlace& asked) const;
 
+    // Brings the projects of challenges to where those are.
+    void followChallenges();
+
     // The live model shows a plan: how far it is, or a new one where that is allowed.
     enum class NewPlans { Accept, Ignore };
     void showPlan(const GeminiLiveTodoPlan& plan, NewPlans newPlans);
+    // The live model begins a challenge: the talk goes on in its project.
+    void showChallenge(const ChallengeRecord& challenge);
 
 private:
     Selection insertProject(const QuillfernProjectDetails& details, PlanItems plan);
@@ -66,23 +75,26 @@ private:
 
     Landing applyPatch(const WorkPlace& asked, const QuillfernWorkingPlanPatch& patch,
         std::optional<PlanPurpose> purpose);
-    bool isNewPlan(const WorkPlace& asked, const QuillfernWorkingPlanPatch& patch,
-        std::optional<PlanPurpose> purpose) const;
-    bool isSketchedSince(const WorkPlace& asked, const std::optional<QString>& title) const;
-    std::optional<Selection> placeOf(const GeminiLiveTodoPlan& plan) const;
-    bool isTitleOf(QUuid projectID, const PlanItems& plan, const QString& title) const;
+
+    // Whose plan is it? That of one of these places, or nobody's yet: then it is a new one.
+    enum class Author { LiveModel, Planner };
+    std::optional<Selection> ownerOf(
+        const GeminiLiveTodoPlan& plan, std::vector<Selection> places, Author author) const;
+    bool isTitleOf(QUuid projectID, const QString& title) const;
+    // A new plan gets a project of its own, unless there is one without a plan.
     Selection startPlan(const WorkPlace& asked, const QString& title, PlanItems plan);
     void goOnIn(const Selection& selection);
 
+    // The steps at work, which are all that anybody changes.
     PlanItems planOf(QUuid projectID) const;
-    void changePlan(QUuid projectID, const PlanItems& plan);
-    void replacePlan(QUuid projectID, const PlanItems& plan);
-    void finishChallengeSteps(const QString& challengeID, const PlanItems& plan);
-    void applyChallengeProgressToProject(const ChallengeRecord& record);
+    void changePlan(QUuid projectID, const PlanItems& steps);
+    void replacePlan(QUuid projectID, PlanItems plan);
+    void changeChallenge(const QString& id, const PlanItems& before, const PlanItems& after);
     void recordPlanUpdate(QUuid projectID, const PlanItems& previous);
 
     const CompanionServices& m_services;
     SessionRecorder& m_recorder;
     PlanItems m_deletedPlan; // of the session's project: the model may still go on with it
     std::map<QUuid, QStringList> m_formerTitles; // of renamed projects: it may still use them
+    Observation m_challengeChanges;
 };

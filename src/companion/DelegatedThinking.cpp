@@ -128,7 +128,10 @@ void DelegatedThinking::showProgress(const Request& request, Phase phase)
 QString DelegatedThinking::deepThinkingBackgroundText(
     const GeminiLiveDeepThinkingRequest& request) const
 {
-    return joinedContextText(request.backgroundText, m_services.memory.workingContext.promptText())
+    // The planner reads only the beginning. Of a step that it doesn't see it could say nothing.
+    const auto& context = m_services.memory.workingContext;
+    return joinedContextText(
+        joinedContextText(context.planOutlineText(), request.backgroundText), context.promptText())
         .value_or("The user is in an active Live voice session. Use the spoken request as the "
                   "primary deep-thinking request.");
 }

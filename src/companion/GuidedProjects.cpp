@@ -1,6 +1,5 @@
 #include "GuidedProjects.h"
 
-#include "ChallengePlanItems.h"
 #include "app/UserDefaultsKeyCatalog.h"
 #include "base/Failure.h"
 #include "base/Localized.h"
@@ -52,6 +51,7 @@ GuidedProjects::GuidedProjects(const CompanionServices& services, CompanionProje
         m_services.settings.flag(UserDefaultsKeyCatalog::hasCompletedGeminiLiveOnboarding));
     m_services.storage.callbacks.onProjectsLoaded = [this] {
         adoptOlderInstructions();
+        m_projects.followChallenges();
         m_liveMode.dropProjectsOfKilledSessions();
         m_liveMode.bringChallengeUpToDate();
     };
@@ -94,29 +94,16 @@ Task<> GuidedProjects::loadLastTalk(
 
 void GuidedProjects::openChallenge(const ChallengeLink& link, const WorkPlace& asked)
 {
-    auto& challenges = m_services.memory.challenges;
-    const auto known = challenges.record(link.slug);
+    const auto known = m_services.memory.challenges.record(link.slug);
     const bool isResumed = known && isCurrentWork(known->status);
-    const QDateTime now = m_services.clock.now();
-    const auto challenge = isResumed ? known : ChallengeCurriculumLibrary::record(link.slug, now);
+    const auto challenge =
+        isResumed ? known : ChallengeCurriculumLibrary::record(link.slug, m_services.clock.now());
     if (!challenge)
         return warnOfChallengeLink("curriculum library has no record for \"" + link.slug + "\"");
 
-    auto place = isResumed ? m_services.memory.projects.selectExistingProject(
-                                 QuillfernProjectSourceType::ChallengeTemplate, challenge->id)
-                           : std::nullopt;
-    if (!place) {
-        auto plan = challengePlanItems(*challenge, now);
-        std::erase_if(plan, [](const QuillfernProjectPlanItem& item) {
-            return item.kind != QuillfernProjectPlanItemKind::Milestone;
-        });
-        QuillfernProjectDetails details{.title = challenge->title,
-            .sourceType = QuillfernProjectSourceType::ChallengeTemplate,
-            .sourceSlug = challenge->id};
-        if (link.launchID) details.context["launch_id"] = *link.launchID;
-        place = m_projects.addOrUpdateProject(details, plan);
-    }
-    challenges.startChallenge(*challenge);
+    std::map<QString, QString> context;
+    if (link.launchID) context["launch_id"] = *link.launchID;
+    const auto place = m_projects.startChallenge(*challenge, context);
     if (m_services.memory.atWork.hasTalkBegunSince(asked)) {
         m_liveMode.takeUpChallenge(); // that talk's own
     } else {

@@ -1,6 +1,5 @@
 #include "ProjectPlanning.h"
 
-#include "ChallengePlanItems.h"
 #include "ProjectPlanTexts.h"
 #include "base/Localized.h"
 #include "projects/ProjectContext.h"
@@ -105,7 +104,7 @@ ProjectPlanning::Summary ProjectPlanning::applyPlan(Kind kind, const Result& res
     QuillfernProjectDetails details, const QString& goal, const WorkPlace& asked)
 {
     details.context.merge(verificationContext(result.verification));
-    const auto place = m_projects.addPlannedProject(details, result.planPatch);
+    const auto place = m_projects.addPlannedProject(details, result.planPatch, asked);
     goOnIn(place, asked);
 
     const int stepCount = int(result.planPatch.steps.size());
@@ -124,14 +123,9 @@ ProjectPlanning::Summary ProjectPlanning::apply(
     ChallengeRecord challenge = result.challenge;
     m_services.memory.userProfile.mergeFacts(
         result.profileFactsDelta, UserProfileProvenance::Intake);
-    const auto place = m_projects.addOrUpdateProject(
-        {.title = challenge.title,
-            .sourceType = QuillfernProjectSourceType::ChallengeTemplate,
-            .sourceSlug = challenge.id,
-            .context = verificationContext(result.verification)},
-        challengePlanItems(challenge, now));
     challenge.createdAt = challenge.updatedAt = now;
-    m_services.memory.challenges.startChallenge(challenge);
+    const auto place =
+        m_projects.startChallenge(challenge, verificationContext(result.verification));
     if (!goOnIn(place, asked)) m_liveMode.takeUpChallenge(); // the talk's own
     return {{Kind::Challenge, m_services.memory.projects.project(place.projectID)->title,
         int(challenge.milestones.size()), result.verification}};

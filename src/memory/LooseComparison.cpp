@@ -76,6 +76,19 @@ bool isSameStep(const GeminiLiveTodoTask& one, const GeminiLiveTodoTask& other)
     return 2 * shared > std::min(words.size(), otherWords.size());
 }
 
+bool isSameList(
+    const std::vector<GeminiLiveTodoTask>& one, const std::vector<GeminiLiveTodoTask>& other)
+{
+    if (std::ranges::equal(one, other, isSameStep)) return true;
+    const auto isChinese = [](const auto& steps) {
+        return std::ranges::any_of(steps, [](const GeminiLiveTodoTask& step) {
+            return std::ranges::any_of(
+                step.labelText, [](QChar letter) { return letter.script() == QChar::Script_Han; });
+        });
+    };
+    return one.size() == other.size() && isChinese(one) != isChinese(other);
+}
+
 bool isSameTitle(const QString& one, const QString& other)
 {
     const auto subjectOf = [](const QString& title) {

@@ -10,6 +10,9 @@ QString comparisonKey(const QString& text);
 bool stepsLookSimilar(const GeminiLiveTodoTask& step, const GeminiLiveTodoTask& visible);
 // Whether two steps are surely the same. An id of one word, such as "step-2", names none.
 bool isSameStep(const GeminiLiveTodoTask& one, const GeminiLiveTodoTask& other);
+// The same steps in the same order, perhaps in other words or in the other language of the program.
+bool isSameList(
+    const std::vector<GeminiLiveTodoTask>& one, const std::vector<GeminiLiveTodoTask>& other);
 // "Garden" and "Plan for the garden" are the same, "Garden party" is something else.
 bool isSameTitle(const QString& one, const QString& other);
 // Whether a plan was made from a challenge, by what it says.

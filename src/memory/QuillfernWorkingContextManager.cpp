@@ -73,6 +73,14 @@ QString QuillfernWorkingContextManager::promptText() const
     return firstCharacters(text, 4000);
 }
 
+QString QuillfernWorkingContextManager::planOutlineText() const
+{
+    auto plan = currentSnapshot().activePlan;
+    if (!plan) return {};
+    for (auto& step : plan->steps) step.detailText.reset();
+    return planPromptText(*plan);
+}
+
 void QuillfernWorkingContextManager::replaceSnapshot(
     std::optional<QuillfernWorkingContextSnapshot> snapshot)
 {
@@ -92,12 +100,13 @@ void QuillfernWorkingContextManager::applyTurn(const QString& question, const QS
 
 void QuillfernWorkingContextManager::notePlan(const std::optional<QString>& title)
 {
+    const QString text = title ? "The current task plan is now: " + *title + "."
+                               : QString("The visible task plan was cleared.");
+    const auto events = currentSnapshot().recentEvents;
+    if (!events.empty() && events.back().text == text) return; // the model shows it with each tick
     m_snapshot.updatedAt = m_clock.now();
     const auto work = m_work();
-    appendEvent(EventKind::PlanUpdate,
-        title ? "The current task plan is now: " + *title + "."
-              : QString("The visible task plan was cleared."),
-        work ? std::optional(work->projectID) : std::nullopt);
+    appendEvent(EventKind::PlanUpdate, text, work ? std::optional(work->projectID) : std::nullopt);
     commit();
 }
 

@@ -22,6 +22,8 @@ public:
     QuillfernWorkingContextSnapshot completeSnapshot() const;
     // The context for the live model.
     QString promptText() const;
+    // The plan with its steps, but without their details.
+    QString planOutlineText() const;
 
     // Puts a stored context in place, or an empty one, without a call of onSnapshotChanged.
     void replaceSnapshot(std::optional<QuillfernWorkingContextSnapshot> snapshot);

@@ -14,15 +14,7 @@ using Patch = QuillfernWorkingPlanPatch;
 using Step = GeminiLiveTodoTask;
 using enum GeminiLiveTodoTaskStatus;
 
-constexpr std::ptrdiff_t visibleSteps = 9;
-constexpr char planTitleKey[] = "working_plan_title";
-constexpr char stepIDKey[] = "working_plan_step_id";
-
-std::optional<QString> metadataText(const Item& item, const char* key)
-{
-    const auto found = item.metadata.find(key);
-    return found == item.metadata.end() ? std::nullopt : std::optional(found->second);
-}
+constexpr std::size_t visibleSteps = 9;
 
 QString ownID(const Item& item) { return *stableIdentifier(formatUuid(item.id)); }
 
@@ -32,7 +24,7 @@ std::vector<QString> stepIDs(const PlanItems& items)
     std::set<QString> used;
     std::vector<QString> ids;
     for (const Item& item : items) {
-        const auto given = stableIdentifier(metadataText(item, stepIDKey));
+        const auto given = stableIdentifier(item.metadataText(PlanItemKey::step));
         ids.push_back(given && used.insert(*given).second ? *given : ownID(item));
     }
     return ids;
@@ -73,9 +65,9 @@ std::size_t nextItem(const PlanItems& items, const std::optional<QUuid>& activeI
 // The first item that is seen, and the first behind them.
 std::pair<std::size_t, std::size_t> visibleRange(const PlanItems& items, std::size_t next)
 {
-    const auto last = std::max<std::ptrdiff_t>(0, std::ssize(items) - visibleSteps);
-    const auto first = std::clamp<std::ptrdiff_t>(std::ptrdiff_t(next) - visibleSteps / 2, 0, last);
-    return {first, std::min<std::size_t>(items.size(), first + visibleSteps)};
+    const std::size_t last = items.size() - std::min(items.size(), visibleSteps);
+    const std::size_t first = std::min(next - std::min(next, visibleSteps / 2), last);
+    return {first, std::min(items.size(), first + visibleSteps)};
 }
 
 Item newItem(const Step& step, const QString& title, const QDateTime& now)
@@ -85,35 +77,43 @@ Item newItem(const Step& step, const QString& title, const QDateTime& now)
         .title = step.labelText,
         .detail = step.detailText,
         .status = step.status,
-        .metadata = {{planTitleKey, title}},
+        .metadata = {{PlanItemKey::planTitle, title}},
         .createdAt = now,
         .updatedAt = now};
-    if (const auto id = stableIdentifier(step.id)) item.metadata[stepIDKey] = *id;
+    if (const auto id = stableIdentifier(step.id)) item.metadata[PlanItemKey::step] = *id;
     return item;
 }
 
-// A step that is done is only open again when the model says so, not when it begins its list anew.
-void takeStatuses(const std::vector<std::pair<Item*, const Step*>>& pairs)
+// For each known step the one that is meant by it, or null.
+using Matches = std::vector<const Step*>;
+
+void takeStatuses(PlanItems& items, const Matches& matches, const PlanSteps& list)
 {
-    const bool knowsProgress = std::ranges::any_of(
-        pairs, [](const auto& pair) { return isComplete(pair.second->status); });
-    for (const auto& [item, step] : pairs)
-        if (!isComplete(item->status) || (knowsProgress && step->status != Pending))
-            item->status = step->status;
+    const auto isTicked = [](const Step& step) { return isComplete(step.status); };
+    const bool hasTick = std::ranges::any_of(list, isTicked);
+    std::size_t known = 0;
+    std::size_t finished = 0; // of the known ones
+    for (std::size_t at = 0; at < items.size(); ++at) {
+        known += matches[at] != nullptr;
+        finished += matches[at] && isComplete(items[at].status);
+    }
+    const bool isWhole = known == list.size() && known == std::min(items.size(), visibleSteps);
+    if (!hasTick && isWhole && std::ranges::all_of(items, isComplete, &Item::status))
+        for (Item& item : items) item.status = Pending;
+    for (std::size_t at = 0; at < items.size(); ++at) {
+        if (!matches[at]) continue;
+        const bool isTakenBack = matches[at]->status != Pending && (hasTick || finished == 1);
+        if (!isComplete(items[at].status) || isTakenBack) items[at].status = matches[at]->status;
+    }
 }
 
 void makeActive(PlanItems& items, const std::optional<QString>& id)
 {
     const auto at = positionOf(stepIDs(items), stableIdentifier(id));
-    if (!at || items[*at].status != Pending) return;
+    if (!at || (items[*at].status != Pending && items[*at].status != Active)) return;
     for (Item& item : items)
         if (item.status == Active) item.status = Pending;
     items[*at].status = Active;
-}
-
-void renumber(PlanItems& items)
-{
-    for (std::size_t at = 0; at < items.size(); ++at) items[at].sortOrder = qint64(at);
 }
 
 using Likeness = bool (*)(const Step& known, const Step& step);
@@ -121,12 +121,11 @@ using Likeness = bool (*)(const Step& known, const Step& step);
 bool hasSameID(const Step& known, const Step& step) { return known.id == step.id; }
 bool hasSameLabel(const Step& known, const Step& step) { return known.labelText == step.labelText; }
 
-// For each known step the one that is meant by it, or null. A step is meant once, and surer
-// likenesses come first.
-std::vector<const Step*> matched(
+// A step is meant once, and surer likenesses come first.
+Matches matched(
     const PlanSteps& steps, const PlanSteps& known, std::initializer_list<Likeness> likenesses)
 {
-    std::vector<const Step*> matches(known.size());
+    Matches matches(known.size());
     for (const Likeness isAlike : likenesses)
         for (std::size_t at = 0; at < known.size(); ++at) {
             if (matches[at]) continue;
@@ -148,22 +147,35 @@ bool allowsPositionalMatch(const PlanSteps& shown, std::size_t knownCount)
         && std::ranges::any_of(shown, [](const Step& step) { return step.status != Active; });
 }
 
+// The steps that the live model shows, whatever words it uses.
+Matches matchesIn(const PlanItems& items, const PlanSteps& steps)
+{
+    Matches matches = matched(steps, stepsOf(items), {hasSameLabel, hasSameID, stepsLookSimilar});
+    const auto [first, end] = visibleRange(items, nextItem(items));
+    if (allowsPositionalMatch(steps, end - first))
+        for (std::size_t at = 0; at < steps.size(); ++at)
+            if (!matches[first + at] && std::ranges::find(matches, &steps[at]) == matches.end())
+                matches[first + at] = &steps[at];
+    return matches;
+}
+
 // Changes a plan as a patch says.
 class PlanEdit {
 public:
-    PlanEdit(PlanItems items, const Patch& patch, const QDateTime& now)
+    PlanEdit(PlanItems items, const Patch& patch, const PlanItems& seen, const QDateTime& now)
         : m_items(std::move(items))
         , m_now(now)
         , m_title(normalizedPlanTitle(normalizedSingleLineText(patch.titleText, 120)
                   .value_or(planTitle(m_items).value_or(QString()))))
     {
         if (const PlanSteps steps = normalizedSteps(patch.steps); !steps.empty())
-            replaceSteps(steps);
+            replaceSteps(steps, seen);
         for (const Step& step : patch.updatedSteps) update(step);
         for (const auto& insertion : patch.insertedSteps) insert(insertion);
         removeSteps(patch.removedStepIDs);
         if (patch.titleText) m_items = withPlanTitle(std::move(m_items), m_title);
         makeActive(m_items, patch.activeStepID);
+        for (std::size_t at = 0; at < m_items.size(); ++at) m_items[at].sortOrder = qint64(at);
     }
 
     PlanItems result() && { return std::move(m_items); }
@@ -174,37 +186,54 @@ private:
     {
         const Step seen = stepOf(item, {});
         if (step.labelText != seen.labelText) item.title = step.labelText;
-        if (step.detailText != seen.detailText) item.detail = step.detailText;
+        if (step.detailText && step.detailText != seen.detailText) item.detail = step.detailText;
     }
 
-    void replaceSteps(const PlanSteps& steps)
+    void replaceSteps(const PlanSteps& list, const PlanItems& seen)
     {
-        const auto matches = matched(steps, stepsOf(m_items), {hasSameLabel, isSameStep});
-        std::vector<std::pair<Item*, const Step*>> pairs;
-        for (std::size_t at = 0; at < matches.size(); ++at)
-            if (matches[at]) pairs.emplace_back(&m_items[at], matches[at]);
-        if (pairs.empty()) {
-            std::erase_if(m_items, [](const Item& item) { return !isComplete(item.status); });
-            std::ranges::move(itemsOf(steps, m_title, m_now), std::back_inserter(m_items));
-            return renumber(m_items);
-        }
-        takeStatuses(pairs);
+        const Matches matches = matched(list, stepsOf(m_items), {hasSameLabel, isSameStep});
+        takeStatuses(m_items, matches, list);
 
-        const auto [first, end] = visibleRange(m_items, nextItem(m_items));
-        PlanItems list;
-        for (const Step& step : steps) {
-            const auto pair =
-                std::ranges::find(pairs, &step, &std::pair<Item*, const Step*>::second);
-            list.push_back(pair == pairs.end() ? newItem(step, m_title, m_now) : *pair->first);
-            setTexts(list.back(), step);
-        }
         PlanItems changed;
-        for (std::size_t at = 0; at <= m_items.size(); ++at) {
-            if (at == first) std::ranges::move(list, std::back_inserter(changed));
-            const bool isSeen = at >= first && at < end;
-            if (at < m_items.size() && !matches[at] && !isSeen) changed.push_back(m_items[at]);
+        for (const Step& step : list) {
+            const auto match = std::ranges::find(matches, &step);
+            changed.push_back(match == matches.end() ? newItem(step, m_title, m_now)
+                                                     : m_items[match - matches.begin()]);
+            setTexts(changed.back(), step);
         }
-        adopt(std::move(changed));
+        const auto [first, end] = seen.empty() ? std::pair<std::size_t, std::size_t>()
+                                               : visibleRange(seen, nextItem(seen));
+        const auto isSeen = [&](const Item& item) {
+            const std::size_t at = std::ranges::find(seen, item.id, &Item::id) - seen.begin();
+            return at >= first && at < end;
+        };
+        const auto isNew = [&](const Item& item) {
+            return std::ranges::find(m_items, item.id, &Item::id) == m_items.end();
+        };
+        // What stays keeps its place behind the one before it, an open step also behind the new
+        // ones that have replaced that.
+        std::size_t place = 0;
+        bool isReplaced = false;
+        const auto behindKnown =
+            matches.rend() - std::find_if(matches.rbegin(), matches.rend(), std::identity());
+        for (std::size_t at = 0; at < m_items.size(); ++at) {
+            const Item& item = m_items[at];
+            if (matches[at]) {
+                const auto own = std::ranges::find(changed, item.id, &Item::id);
+                place = std::max<std::size_t>(place, own - changed.begin() + 1);
+                isReplaced = false;
+                continue;
+            }
+            const bool isOpen = !isComplete(item.status);
+            const bool hasNoRoom =
+                list.size() == visibleSteps && behindKnown && std::ptrdiff_t(at) >= behindKnown;
+            isReplaced |= isOpen && isSeen(item);
+            if (isOpen && isSeen(item) && !hasNoRoom) continue;
+            if (isOpen && isReplaced)
+                while (place < changed.size() && isNew(changed[place])) ++place;
+            changed.insert(changed.begin() + std::ptrdiff_t(place++), item);
+        }
+        m_items = std::move(changed);
     }
 
     void update(const Step& update)
@@ -225,12 +254,8 @@ private:
         step[0].id = id.value_or(QString()); // none is invented: the item has its own
 
         const auto previous = positionOf(ids, stableIdentifier(insertion.afterStepID));
-        Item item = newItem(step[0], m_title, m_now);
-        if (previous && m_items[*previous].kind == QuillfernProjectPlanItemKind::Step)
-            item.parentID = m_items[*previous].parentID;
-        m_items.insert(
-            previous ? m_items.begin() + std::ptrdiff_t(*previous) + 1 : m_items.end(), item);
-        renumber(m_items);
+        m_items.insert(previous ? m_items.begin() + std::ptrdiff_t(*previous) + 1 : m_items.end(),
+            newItem(step[0], m_title, m_now));
     }
 
     void removeSteps(const QStringList& removedIDs)
@@ -242,21 +267,7 @@ private:
         PlanItems left;
         for (std::size_t at = 0; at < m_items.size(); ++at)
             if (!removed.contains(ids[at])) left.push_back(m_items[at]);
-        if (left.size() < m_items.size()) adopt(std::move(left));
-    }
-
-    // What belonged to an item that is gone moves up.
-    void adopt(PlanItems items)
-    {
-        std::map<QUuid, std::optional<QUuid>> goneParents;
-        for (const Item& item : m_items) goneParents[item.id] = item.parentID;
-        for (const Item& item : items) goneParents.erase(item.id);
-        for (Item& item : items)
-            for (auto gone = goneParents.end();
-                item.parentID && (gone = goneParents.find(*item.parentID)) != goneParents.end();)
-                item.parentID = gone->second;
-        m_items = std::move(items);
-        renumber(m_items);
+        m_items = std::move(left);
     }
 
     PlanItems m_items;
@@ -268,13 +279,13 @@ private:
 
 PlanItems withPlanTitle(PlanItems items, const QString& title)
 {
-    for (Item& item : items) item.metadata[planTitleKey] = title;
+    for (Item& item : items) item.metadata[PlanItemKey::planTitle] = title;
     return items;
 }
 
 std::optional<QString> planTitle(const Item& item)
 {
-    return normalizedSingleLineText(metadataText(item, planTitleKey), 120);
+    return normalizedSingleLineText(item.metadataText(PlanItemKey::planTitle), 120);
 }
 
 std::optional<QString> planTitle(const PlanItems& items)
@@ -284,9 +295,31 @@ std::optional<QString> planTitle(const PlanItems& items)
     return std::nullopt;
 }
 
-std::optional<GeminiLiveTodoPlan> visiblePlan(
-    const QuillfernProject& project, const PlanItems& items)
+PlanItems stepsAtWork(const PlanItems& items)
 {
+    std::set<QUuid> ids, parts;
+    for (const Item& item : items) ids.insert(item.id);
+    for (const Item& item : items)
+        if (item.parentID && ids.contains(*item.parentID)) parts.insert(*item.parentID);
+
+    PlanItems level;
+    for (std::optional<QUuid> part;;) {
+        level.clear();
+        for (const Item& item : items)
+            if (part ? item.parentID == part : !item.parentID || !ids.contains(*item.parentID))
+                level.push_back(item);
+        if (level.empty()) return level;
+        part = level[nextItem(level)].id;
+        if (!parts.contains(*part)) break;
+    }
+    std::erase_if(level, [&](const Item& item) { return parts.contains(item.id); });
+    return level;
+}
+
+std::optional<GeminiLiveTodoPlan> visiblePlan(
+    const QuillfernProject& project, const PlanItems& allItems)
+{
+    const PlanItems items = stepsAtWork(allItems);
     if (items.empty()) return std::nullopt;
     const std::size_t next = nextItem(items, project.activePlanItemID);
     const auto [first, end] = visibleRange(items, next);
@@ -301,7 +334,6 @@ PlanItems itemsOf(const PlanSteps& steps, const QString& planTitle, const QDateT
     PlanItems items;
     for (const Step& step : normalizedSteps(steps))
         items.push_back(newItem(step, normalizedPlanTitle(planTitle), now));
-    renumber(items);
     return items;
 }
 
@@ -317,31 +349,43 @@ bool areStepsOf(const PlanItems& items, const PlanSteps& steps)
 PlanItems withProgress(PlanItems items, const GeminiLiveTodoPlan& shown)
 {
     if (items.empty()) return items;
-    const PlanSteps steps = normalizedSteps(shown.tasks);
-    auto matches = matched(steps, stepsOf(items), {hasSameLabel, hasSameID, stepsLookSimilar});
-    const auto [first, end] = visibleRange(items, nextItem(items));
-    if (allowsPositionalMatch(steps, end - first))
-        for (std::size_t at = 0; at < steps.size(); ++at)
-            if (!matches[first + at] && std::ranges::find(matches, &steps[at]) == matches.end())
-                matches[first + at] = &steps[at];
-
-    std::vector<std::pair<Item*, const Step*>> pairs;
-    std::optional<QString> active;
-    const auto ids = stepIDs(items);
-    const auto activeID = stableIdentifier(shown.activeTaskID);
-    for (std::size_t at = 0; at < items.size(); ++at) {
-        if (!matches[at]) continue;
-        pairs.emplace_back(&items[at], matches[at]);
-        if (matches[at]->id == activeID) active = ids[at];
-    }
-    takeStatuses(pairs);
-    makeActive(items, active);
+    PlanSteps steps = normalizedSteps(shown.tasks);
+    const auto next = std::ranges::find(steps, stableIdentifier(shown.activeTaskID), &Step::id);
+    if (next != steps.end() && next->status == Pending) next->status = Active;
+    const Matches matches = matchesIn(items, steps);
+    takeStatuses(items, matches, steps);
+    if (next != steps.end())
+        if (const auto match = std::ranges::find(matches, &*next); match != matches.end())
+            makeActive(items, stepIDs(items)[match - matches.begin()]);
     return items;
 }
 
-PlanItems patchedItems(PlanItems items, const Patch& patch, const QDateTime& now)
+PlanItems withAddedSteps(PlanItems items, const GeminiLiveTodoPlan& shown, const QDateTime& now)
 {
-    return PlanEdit(std::move(items), patch, now).result();
+    if (items.empty()) return items;
+    const PlanSteps steps = normalizedSteps(shown.tasks);
+    const Matches matches = matchesIn(items, steps);
+    const auto [first, end] = visibleRange(items, nextItem(items));
+    if (std::ranges::find(matches.begin() + first, matches.begin() + end, nullptr)
+        != matches.begin() + end)
+        return items; // it only says them in other words
+    const PlanItems known = items;
+    auto place = items.begin() + first;
+    for (const Step& step : steps) {
+        const auto match = std::ranges::find(matches, &step);
+        if (match == matches.end())
+            place = items.insert(place, newItem(step, planTitle(known).value_or(""), now));
+        else
+            place = std::ranges::find(items, known[match - matches.begin()].id, &Item::id);
+        ++place;
+    }
+    return items;
+}
+
+PlanItems patchedItems(
+    PlanItems items, const Patch& patch, const PlanItems& seen, const QDateTime& now)
+{
+    return PlanEdit(std::move(items), patch, seen, now).result();
 }
 
 std::optional<PlanItems> patchedSince(
@@ -363,7 +407,7 @@ std::optional<PlanItems> patchedSince(
     }
     if (!patch.steps.empty() && items.size() != seen.size()) return std::nullopt; // they would go
     if (patch.titleText == planTitle(seen)) patch.titleText = std::nullopt; // it may be renamed
-    PlanItems patched = patchedItems(items, patch, now);
+    PlanItems patched = patchedItems(items, patch, seen, now);
     for (Item& item : patched) {
         const Item* const before = twinIn(seen, item);
         const Item* const meanwhile = twinIn(items, item);

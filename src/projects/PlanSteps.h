@@ -5,11 +5,21 @@
 
 // A project's items are its plan. The live model, the server and the bar see them as steps, and
 // here stands what their steps change of the items. Items come and go in plan order.
+//
+// - A step goes only when somebody who changes the plan has seen it and left it out. What no longer
+//   fits into a list of nine isn't left out, and finished steps stay.
+// - A finished plan that is shown with nothing done begins anew. Elsewhere a list without a tick
+//   takes back one at most, for models forget the others.
 
 using PlanItems = std::vector<QuillfernProjectPlanItem>;
 using PlanSteps = std::vector<GeminiLiveTodoTask>;
 
-// What is seen of a plan: at most nine steps around the one that is next. None without items.
+// What somebody works on: the steps beside the next one. What has parts is no step itself, so of a
+// challenge these are the steps of one checkpoint, and of most plans all items.
+PlanItems stepsAtWork(const PlanItems& items);
+
+// What is seen of a plan: at most nine steps at work, around the one that is next. None without
+// items.
 std::optional<GeminiLiveTodoPlan> visiblePlan(
     const QuillfernProject& project, const PlanItems& items);
 
@@ -19,12 +29,15 @@ PlanItems itemsOf(const PlanSteps& steps, const QString& planTitle, const QDateT
 // as "2" prove nothing: every plan of a model has them.
 bool areStepsOf(const PlanItems& items, const PlanSteps& steps);
 
+// These change steps at work.
 // How far the user is, as the live model shows it. Items keep their texts.
 PlanItems withProgress(PlanItems items, const GeminiLiveTodoPlan& shown);
+// What the live model shows beside all the steps that it has seen is new.
+PlanItems withAddedSteps(PlanItems items, const GeminiLiveTodoPlan& shown, const QDateTime& now);
 
-// Items that the patch's author didn't see stay, unless nothing of the plan is left.
-PlanItems patchedItems(
-    PlanItems items, const QuillfernWorkingPlanPatch& patch, const QDateTime& now);
+// The patch's author has `seen` the plan in another state, or nothing of it.
+PlanItems patchedItems(PlanItems items, const QuillfernWorkingPlanPatch& patch,
+    const PlanItems& seen, const QDateTime& now);
 
 // What a patch that was written for the plan as it was `seen` makes of the plan as it is now. What
 // was finished or added meanwhile stays so. None when it is no longer that plan.

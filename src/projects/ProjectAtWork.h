@@ -7,7 +7,7 @@
 // there.
 struct WorkPlace {
     std::optional<QuillfernProjectSelection> selection;
-    std::vector<QuillfernProjectPlanItem> plan; // as it was then
+    std::vector<QuillfernProjectPlanItem> plan; // the steps at work, as they were then
     int talkCount = 0; // how many sessions had been started
 };
 

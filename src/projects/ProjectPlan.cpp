@@ -1,10 +1,10 @@
 #include "ProjectPlan.h"
 
+#include "ChallengePlanItems.h"
 #include "PlanSteps.h"
 #include "ProjectLists.h"
 #include "base/Localized.h"
 #include "base/Text.h"
-#include "live/values/LenientValues.h"
 
 #include <ranges>
 
@@ -15,12 +15,6 @@ using Items = std::vector<Item>;
 using Status = QuillfernProjectPlanItemStatus;
 
 constexpr QChar unitSeparator(0x1f);
-
-std::optional<QString> metadataText(const Item& item, const char* key)
-{
-    const auto found = item.metadata.find(key);
-    return found == item.metadata.end() ? std::nullopt : std::optional(found->second);
-}
 
 std::optional<QUuid> firstActiveID(const Items& items)
 {
@@ -37,23 +31,6 @@ void setActivePlanItem(
     });
 }
 
-Status challengePlanItemStatus(const Item& item, const ChallengeRecord& record)
-{
-    if (const auto step = metadataText(item, "challenge_step_id"))
-        return record.completedStepIDs.contains(*step) ? Status::Done : Status::Pending;
-    if (const auto checkpoint = metadataText(item, "challenge_checkpoint_id")) {
-        if (record.completedCheckpointIDs.contains(*checkpoint)) return Status::Done;
-        return record.activeCheckpointID == checkpoint ? Status::Active : Status::Pending;
-    }
-    const auto text = metadataText(item, "milestone_number");
-    const auto number = text ? lenientInteger(toJson(*text), OuterSpace::Refused) : std::nullopt;
-    if (!number) return item.status;
-    const auto milestone =
-        std::ranges::find(record.milestones, *number, &ChallengeMilestone::milestoneNumber);
-    if (milestone == record.milestones.end()) return item.status;
-    return planItemStatus(milestone->status(record.currentDay));
-}
-
 // Two plans with the same fingerprints read alike.
 QString planItemFingerprint(const Item& item)
 {
@@ -64,9 +41,9 @@ QString planItemFingerprint(const Item& item)
 
 QString planItemMatchKey(const Item& item)
 {
-    for (const char* key : {"working_plan_step_id", "challenge_step_id", "challenge_checkpoint_id",
-             "milestone_number"})
-        if (const auto value = normalizedSingleLineText(metadataText(item, key), 200))
+    for (const char* key : {PlanItemKey::step, PlanItemKey::challengeStep,
+             PlanItemKey::challengeCheckpoint, PlanItemKey::challengeMilestone})
+        if (const auto value = normalizedSingleLineText(item.metadataText(key), 200))
             return QString(key) + ":" + *value;
     return "id:" + formatUuid(item.id);
 }
@@ -161,19 +138,6 @@ QString planListing(const Items& items)
 
 }
 
-Status planItemStatus(ChallengeMilestoneStatus status)
-{
-    switch (status) {
-    case ChallengeMilestoneStatus::Done:
-        return Status::Done;
-    case ChallengeMilestoneStatus::Active:
-        return Status::Active;
-    case ChallengeMilestoneStatus::Upcoming:
-        break;
-    }
-    return Status::Pending;
-}
-
 Items replacePlanItems(QuillfernProjectStore& store, Items items, QUuid projectID, QDateTime now)
 {
     for (Item& item : items) {
@@ -196,6 +160,14 @@ std::optional<Items> applyChallengeProgress(
         store.activeProjectFrom(QuillfernProjectSourceType::ChallengeTemplate, record.id);
     if (!project) return std::nullopt;
     const QUuid projectID = project->id;
+
+    // Older projects have the weeks alone.
+    const Items own = store.planItemsForProject(projectID);
+    const auto isPart = [](const Item& item) { return item.parentID.has_value(); };
+    const auto hasParts = [](const auto& milestone) { return !milestone.checkpoints.empty(); };
+    if (!own.empty() && std::ranges::none_of(own, isPart)
+        && std::ranges::any_of(record.milestones, hasParts))
+        return replacePlanItems(store, challengePlanItems(record, now), projectID, now);
 
     Items all = store.planItems();
     bool isChanged = false;
@@ -225,8 +197,8 @@ QString planProgressText(const QuillfernProjectStore& store, QUuid projectID)
         {QString::number(complete), QString::number(items.size())});
 }
 
-std::optional<QuillfernProjectMessage> recordPlanUpdate(
-    QuillfernProjectStore& store, QUuid projectID, Items previous, Items updated, QDateTime now)
+std::optional<QuillfernProjectMessage> recordPlanUpdate(QuillfernProjectStore& store,
+    QUuid projectID, Items previous, Items updated, QDateTime now, std::optional<QUuid> sessionID)
 {
     previous = normalizedPlanItems(std::move(previous));
     updated = normalizedPlanItems(std::move(updated));
@@ -236,9 +208,10 @@ std::optional<QuillfernProjectMessage> recordPlanUpdate(
     const auto project = store.activeProject(projectID);
     const auto sessions = store.sessionsForProject(projectID);
     if (!project || sessions.empty()) return std::nullopt;
-    const auto remembered = std::ranges::find_if(
-        sessions, [&](const auto& session) { return session.id == project->activeSessionID; });
-    const QUuid sessionID = (remembered == sessions.end() ? sessions.front() : *remembered).id;
+    const auto wanted =
+        std::ranges::find(sessions, sessionID.value_or(project->activeSessionID.value_or(QUuid())),
+            &QuillfernProjectSession::id);
+    sessionID = (wanted == sessions.end() ? sessions.front() : *wanted).id;
 
     const PlanChange change(previous, updated);
     const QStringList done = change.newly(Status::Done);
@@ -274,7 +247,7 @@ std::optional<QuillfernProjectMessage> recordPlanUpdate(
 
     const QuillfernProjectMessage message{.id = QUuid::createUuid(),
         .projectID = projectID,
-        .sessionID = sessionID,
+        .sessionID = *sessionID,
         .role = QuillfernProjectMessageRole::System,
         .kind = QuillfernProjectMessageKind::PlanUpdate,
         .text = firstCharacters(text.trimmed(), 16000),
@@ -282,10 +255,10 @@ std::optional<QuillfernProjectMessage> recordPlanUpdate(
             {"completed_item_count", QString::number(done.size())},
             {"blocked_item_count", QString::number(blocked.size())},
             {"skipped_item_count", QString::number(skipped.size())}},
-        .sequence = store.nextMessageSequence(sessionID),
+        .sequence = store.nextMessageSequence(*sessionID),
         .createdAt = now,
         .updatedAt = now};
     store.addMessages({message});
-    store.recordSessionActivity(projectID, sessionID, now);
+    store.recordSessionActivity(projectID, *sessionID, now);
     return message;
 }

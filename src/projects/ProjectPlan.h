@@ -12,9 +12,6 @@
 std::vector<QuillfernProjectPlanItem> replacePlanItems(QuillfernProjectStore& store,
     std::vector<QuillfernProjectPlanItem> items, QUuid projectID, QDateTime now);
 
-// What a challenge's milestone is as an item of a plan.
-QuillfernProjectPlanItemStatus planItemStatus(ChallengeMilestoneStatus status);
-
 // Moves the plan of a challenge's project on to where the challenge stands. Returns the plan, or
 // nothing when no item changed.
 std::optional<std::vector<QuillfernProjectPlanItem>> applyChallengeProgress(
@@ -22,8 +19,10 @@ std::optional<std::vector<QuillfernProjectPlanItem>> applyChallengeProgress(
 
 QString planProgressText(const QuillfernProjectStore& store, QUuid projectID);
 
-// Appends a message to the project's current session that tells what changed, and returns it.
+// Appends a message to this session or else the project's current one that tells what changed, and
+// returns it.
 // Nothing happens when the plan reads as before or the project has no active session.
 std::optional<QuillfernProjectMessage> recordPlanUpdate(QuillfernProjectStore& store,
     QUuid projectID, std::vector<QuillfernProjectPlanItem> previous,
-    std::vector<QuillfernProjectPlanItem> updated, QDateTime now);
+    std::vector<QuillfernProjectPlanItem> updated, QDateTime now,
+    std::optional<QUuid> sessionID = {});

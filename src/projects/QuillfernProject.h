@@ -169,6 +169,15 @@ struct QuillfernProjectMessage {
     bool operator==(const QuillfernProjectMessage&) const = default;
 };
 
+// What an item's metadata may hold.
+namespace PlanItemKey {
+inline constexpr char planTitle[] = "working_plan_title"; // that the item's plan has of its own
+inline constexpr char step[] = "working_plan_step_id"; // the id that the step's author gave it
+inline constexpr char challengeStep[] = "challenge_step_id";
+inline constexpr char challengeCheckpoint[] = "challenge_checkpoint_id";
+inline constexpr char challengeMilestone[] = "milestone_number";
+}
+
 struct QuillfernProjectPlanItem {
     QUuid id;
     QUuid projectID;
@@ -195,6 +204,11 @@ struct QuillfernProjectPlanItem {
         field("metadata", self.metadata);
         field("created_at", self.createdAt);
         field("updated_at", self.updatedAt);
+    }
+    std::optional<QString> metadataText(const char* key) const
+    {
+        const auto found = metadata.find(key);
+        return found == metadata.end() ? std::nullopt : std::optional(found->second);
     }
     bool operator==(const QuillfernProjectPlanItem&) const = default;
 };

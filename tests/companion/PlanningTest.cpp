@@ -271,8 +271,9 @@ TEST_F(PlanningTest, ALinkAtLaunchGoesOnWithTheChallenge)
     challenges.updateProgress({.completedStepIDs = {step}});
     const auto project = first->projects().selectedProject();
     EXPECT_EQ(project->sourceSlug, slug);
-    EXPECT_EQ(first->projects().planItemsForProject(project->id).size(),
-        challenges.record(slug)->milestones.size());
+    EXPECT_GT(first->projects().planItemsForProject(project->id).size(),
+        challenges.record(slug)->milestones.size())
+        << "with their parts";
     challenges.pause(slug);
     finish(*first);
 

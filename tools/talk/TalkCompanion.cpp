@@ -86,7 +86,7 @@ QString TalkCompanion::apply(const ProjectPlanResult& result)
         return "More must be known first. " + questions.join(' ');
     }
     if (const auto* const plan = std::get_if<ProjectPlanWorkingPlan>(&result)) {
-        m_plan = patchedItems(std::move(m_plan), plan->planPatch, QDateTime::currentDateTimeUtc());
+        m_plan = patchedItems(m_plan, plan->planPatch, m_plan, QDateTime::currentDateTimeUtc());
         m_display.show(GeminiLiveTodoPlanDirective{.plan = visiblePlan({}, m_plan)});
     }
     return "The plan is shown.";

@@ -19,6 +19,17 @@ Json thinkingStartedToolResponse(GeminiLiveDeepThinkingIntent intent)
     return {{"result", "ok"}, {"status", "thinking_started"}, {"note", note}};
 }
 
+Json planToolResponse(const std::optional<QString>& planText)
+{
+    if (!planText)
+        return {
+            {"result", "ignored"}, {"note", "No plan is shown now. A new one may be on its way."}};
+    return {{"result", "ok"}, {"current_plan", toJson(*planText)},
+        {"note",
+            "The user sees this plan. What it lacks of your call was not taken over; steps "
+            "change with draft_or_update_plan."}};
+}
+
 Json toolErrorResponse(const QString& error)
 {
     return {{"result", "error"}, {"error", toJson(error)}};

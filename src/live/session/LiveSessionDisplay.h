@@ -1,5 +1,6 @@
 #pragma once
 
+#include "challenges/ChallengeRecord.h"
 #include "live/values/LiveDirective.h"
 
 // Shows what the live model puts up: the adaptive bar, or overlays where there is none. It follows
@@ -12,6 +13,8 @@ public:
     // Takes over how far the plan on show is, where it is the same one. For a while after a plan
     // was drawn up, the model's own may not take its place.
     virtual void applyProgress(const GeminiLiveTodoPlan&) { }
+    // A challenge that the model has started.
+    virtual void showChallenge(const ChallengeRecord&) { }
 
     // What the model is told of the current card and plan; none without one.
     virtual std::optional<QString> cardText() const = 0;

@@ -14,21 +14,30 @@ Json LiveTools::take(const LiveDirective& directive)
     const auto* plan = std::get_if<GeminiLiveTodoPlanDirective>(&directive);
     if (std::holds_alternative<GeminiLiveAdaptiveBarQuickActionsDirective>(directive))
         m_conversation.returnToListeningAfterNonSpokenOutput();
-    if (plan && plan->plan) m_conversation.keepTalk();
-    if (plan && plan->plan && m_work.deepThinking.hasJustWrittenPlan())
+    if (!plan || !plan->plan) {
+        m_display.show(directive);
+        return {};
+    }
+    m_conversation.keepTalk();
+    const auto& work = m_work.deepThinking;
+    if (work.hasJustWrittenPlan() || (m_newPlanRequest && work.isCurrent(*m_newPlanRequest)))
         m_display.applyProgress(*plan->plan);
     else
         m_display.show(directive);
-    return {};
+    return planToolResponse(m_display.planText());
 }
 
 Json LiveTools::take(const ChallengeMilestoneDirective& directive)
 {
     if (m_conversation.isOutputIgnored()) return {}; // no answer to a request
-    if (const auto* update = std::get_if<ChallengeProgressUpdate>(&directive))
-        m_challenges.updateProgress(*update);
-    else
-        m_challenges.startChallenge(std::get<ChallengeRecord>(directive));
+    if (const auto* challenge = std::get_if<ChallengeRecord>(&directive)) {
+        m_challenges.startChallenge(*challenge);
+        m_display.showChallenge(*challenge);
+        return {};
+    }
+    if (!m_challenges.activeChallenge())
+        return toolErrorResponse("Challenge progress was not updated because none is active.");
+    m_challenges.updateProgress(std::get<ChallengeProgressUpdate>(directive));
     return {};
 }
 
@@ -51,6 +60,9 @@ Json LiveTools::take(const GeminiLiveDeepThinkingRequest& request)
 {
     const auto refusal =
         m_work.deepThinking.request(request.id, true, [&] { return m_companion.begin(request); });
+    if (!refusal && request.intent == GeminiLiveDeepThinkingIntent::Plan
+        && request.planPurpose != PlanPurpose::Change)
+        m_newPlanRequest = request.id;
     return reported(request.sourceToolName, request.intent, refusal,
         thinkingStartedToolResponse(request.intent));
 }

@@ -56,4 +56,5 @@ private:
     const LiveScreenSharing& m_screen;
     LiveSessionSummarizer& m_summarizer;
     const Work m_work;
+    std::optional<QUuid> m_newPlanRequest; // whose plan the model needn't sketch
 };

@@ -9,6 +9,14 @@ namespace {
 
 constexpr std::size_t maximumTaskCount = 9;
 
+// Some models use the words of other programs' tools.
+GeminiLiveTodoTaskStatus statusNamed(const QString& name)
+{
+    if (name == "completed") return GeminiLiveTodoTaskStatus::Done;
+    if (name == "in_progress") return GeminiLiveTodoTaskStatus::Active;
+    return valueNamed<GeminiLiveTodoTaskStatus>(name).value_or(GeminiLiveTodoTaskStatus::Pending);
+}
+
 // Models forget ids and statuses. A task needs only its label; the others get usable values.
 std::vector<GeminiLiveTodoTask> readTasks(const Json& arguments)
 {
@@ -22,9 +30,7 @@ std::vector<GeminiLiveTodoTask> readTasks(const Json& arguments)
         const QString id = singleLineText(entry, "id", 64).value_or(QString());
         const QString status = singleLineText(entry, "status", 16).value_or(QString()).toLower();
         tasks.push_back({isTaken(id) ? QString() : id, *label,
-            singleLineText(entry, {"detailText", "detail"}, 700),
-            valueNamed<GeminiLiveTodoTaskStatus>(status).value_or(
-                GeminiLiveTodoTaskStatus::Pending)});
+            singleLineText(entry, {"detailText", "detail"}, 700), statusNamed(status)});
         if (tasks.size() == maximumTaskCount) break;
     }
     // Only now are all ids known that the model itself uses.
@@ -61,7 +67,8 @@ std::optional<GeminiLiveTodoPlanDirective> GeminiLiveTodoPlanDirective::fromArgu
     if (lenientBoolean(arguments, "hidePlan", FlagWords::Everyday).value_or(false))
         return GeminiLiveTodoPlanDirective{.plan = {}, .shouldHidePlan = true};
     GeminiLiveTodoPlan plan{
-        .titleText = singleLineText(arguments, "titleText", 64).value_or(localized("Current plan")),
+        .titleText = singleLineText(arguments, "titleText", GeminiLiveTodoPlan::titleLength)
+            .value_or(localized("Current plan")),
         .activeTaskID = singleLineText(arguments, "activeTaskID", 64),
         .tasks = readTasks(arguments)};
     if (plan.tasks.empty()) return std::nullopt;

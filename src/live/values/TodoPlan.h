@@ -37,6 +37,8 @@ struct GeminiLiveTodoTask {
 };
 
 struct GeminiLiveTodoPlan {
+    static constexpr qsizetype titleLength = 64; // of one that the model shows
+
     QString titleText;
     std::optional<QString> activeTaskID; // a model may name a task that isn't there
     std::vector<GeminiLiveTodoTask> tasks;

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "QuillfernProject.h"
+#include "challenges/ChallengeRecord.h"
+
+// A challenge as the plan of a project: each milestone with its checkpoints and their steps, as far
+// as the user has come.
+std::vector<QuillfernProjectPlanItem> challengePlanItems(
+    const ChallengeRecord& challenge, const QDateTime& now);
+
+// How far the user has come with an item. One that isn't of the challenge keeps its status.
+QuillfernProjectPlanItemStatus challengePlanItemStatus(
+    const QuillfernProjectPlanItem& item, const ChallengeRecord& challenge);

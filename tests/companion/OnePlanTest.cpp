@@ -1,0 +1,342 @@
+#include "WorkFixture.h"
+#include "challenges/ChallengeCurriculumLibrary.h"
+#include "live/providers/LiveToolCalls.h"
+#include "projects/ChallengePlanItems.h"
+#include "projects/ProjectPlan.h"
+
+#include <gmock/gmock.h>
+
+using testing::HasSubstr;
+using enum GeminiLiveTodoTaskStatus;
+
+namespace {
+
+const QString launch = "vibe-code-launch-saas";
+
+// However a plan is begun, changed and finished: all that shows it tells the same.
+class OnePlanTest : public WorkFixture {
+protected:
+    GeminiLiveTodoPlan seen() { return companion().memory().atWork.plan().value(); }
+    PlanItems items()
+    {
+        return stage->projects().planItemsForProject(companion().memory().atWork.project()->id);
+    }
+    ChallengeRecord challenge() { return *companion().memory().challenges.record(launch); }
+
+    void openChallenge()
+    {
+        companion().guidedProjects().startChallengeFromURL(
+            QUrl("quillfern://challenges/" + launch));
+        ASSERT_TRUE(stage->runUntil([&] { return !stage->shown().plan.planTasks.empty(); }));
+    }
+
+    // The model ticks the step that it was told is the current one, and shows the whole plan.
+    void tickByVoice()
+    {
+        auto plan = seen();
+        const auto current =
+            std::ranges::find(plan.tasks, *plan.activeTaskID, &GeminiLiveTodoTask::id);
+        current->status = Done;
+        plan.activeTaskID = std::nullopt;
+        stage->model().onToolCall(GeminiLiveTodoPlanDirective{.plan = plan});
+        stage->run(1s);
+    }
+    // The same with an answer of the backend.
+    void tickByTyping()
+    {
+        auto plan = seen();
+        const auto current =
+            std::ranges::find(plan.tasks, *plan.activeTaskID, &GeminiLiveTodoTask::id);
+        current->status = Done;
+        drawUp({.action = QuillfernWorkingPlanPatchAction::Update, .updatedSteps = {*current}}, {});
+    }
+    void show(const GeminiLiveTodoPlan& plan)
+    {
+        stage->model().onToolCall(GeminiLiveTodoPlanDirective{.plan = plan});
+        stage->run(1s);
+    }
+    void restart()
+    {
+        companion().stopSession();
+        runTask([&](std::stop_token stop) { return companion().finish(stop); });
+        startProgram();
+        stage->run();
+    }
+    // The bar, the project, the record and the model's instructions
+    void expectAgreement()
+    {
+        const auto plan = seen();
+        const auto& shown = stage->shown().plan;
+        if (!shown.planTasks.empty()) EXPECT_EQ(shown.planTasks, plan.tasks);
+        const std::string told = companion().memory().workingContext.promptText().toStdString();
+        if (plan.hasOpenTask())
+            for (const auto& step : plan.tasks)
+                EXPECT_THAT(told, HasSubstr(step.labelText.toStdString()));
+        const auto& project = companion().memory().atWork.project();
+        if (project->sourceType != QuillfernProjectSourceType::ChallengeTemplate) return;
+        const auto record = *companion().memory().challenges.record(*project->sourceSlug);
+        for (const auto& milestone : record.milestones)
+            for (const auto& checkpoint : milestone.checkpoints)
+                for (const auto& step : checkpoint.steps) {
+                    const auto isItem = [&](const auto& item) {
+                        return item.metadataText(PlanItemKey::challengeStep) == step.id;
+                    };
+                    const PlanItems all = items();
+                    const auto item = std::ranges::find_if(all, isItem);
+                    ASSERT_NE(item, all.end());
+                    EXPECT_EQ(isComplete(item->status), record.completedStepIDs.contains(step.id));
+                }
+    }
+    void expectWorkStepByStep()
+    {
+        QStringList titles, expected;
+        for (const auto& item : items()) titles += item.title;
+        for (const auto& item : challengePlanItems(challenge(), stage->clock.now()))
+            expected += item.title;
+        EXPECT_EQ(titles, expected);
+        EXPECT_EQ(titleAtWork(), challenge().title);
+
+        const auto week = challenge().milestones[0];
+        for (const auto& checkpoint : week.checkpoints)
+            for (std::size_t at = 0; at < checkpoint.steps.size(); ++at) {
+                const auto& shown = stage->shown().plan;
+                EXPECT_EQ(shown.planTasks.size(), checkpoint.steps.size());
+                EXPECT_EQ(shown.currentTaskIndex, at);
+                at == 0 ? tickByTyping() : tickByVoice();
+                EXPECT_TRUE(challenge().completedStepIDs.contains(checkpoint.steps[at].id));
+                expectAgreement();
+            }
+        // The week is over on its first day. Neither the service's echo nor a new start goes back.
+        for (const bool isRestarted : {false, true}) {
+            if (isRestarted) restart();
+            EXPECT_EQ(items()[0].status, Done);
+            EXPECT_EQ(challenge().activeMilestoneNumber, 2);
+            EXPECT_EQ(seen().tasks[0].labelText.left(100),
+                challenge().milestones[1].checkpoints[0].steps[0].text.left(100));
+        }
+    }
+};
+
+TEST_F(OnePlanTest, ALinkedChallengeIsWorkedOnStepByStep)
+{
+    openChallenge();
+    expectWorkStepByStep();
+}
+
+TEST_F(OnePlanTest, AChallengeFromThePanelIsWorkedOnStepByStep)
+{
+    companion().startQuickLiveMode();
+    stage->run(1s);
+    companion().planning().applyProjectPlanResult(
+        ProjectPlanChallenge{
+            .challenge = *ChallengeCurriculumLibrary::record(launch, stage->clock.now())},
+        "Goal", companion().memory().atWork.place());
+    stage->run(1s);
+    expectWorkStepByStep();
+}
+
+TEST_F(OnePlanTest, AChallengeBegunByVoiceIsWorkedOnStepByStep)
+{
+    companion().startQuickLiveMode();
+    stage->run();
+    talk("Start a challenge");
+    stage->model().onToolCall(ChallengeMilestoneDirective(
+        *ChallengeCurriculumLibrary::record(launch, stage->clock.now())));
+    stage->run();
+    EXPECT_EQ(stage->projects().projects().size(), 1) << "the one that was untitled";
+    expectWorkStepByStep();
+}
+
+TEST_F(OnePlanTest, ATickInAChallengeCanBeTakenBack)
+{
+    openChallenge();
+    const auto first = seen();
+    for (std::size_t step = 0; step < first.tasks.size(); ++step) tickByVoice();
+    ASSERT_NE(seen().tasks, first.tasks);
+    const auto second = seen();
+    tickByVoice();
+    auto corrected = second; // "I haven't done that"
+    corrected.tasks[0].status = Active;
+    show(corrected);
+    EXPECT_EQ(seen(), second);
+    expectAgreement();
+}
+
+TEST_F(OnePlanTest, AChallengeKeepsItsStepsAndADraftedPlanGetsAProject)
+{
+    openChallenge();
+    const QString title = titleAtWork();
+    const auto all = plansIn(stage->projects())[title];
+    auto split = seen().tasks;
+    split.insert(split.begin() + 1, {"more", "Something between them"});
+    drawUp(
+        {.action = QuillfernWorkingPlanPatchAction::Replace, .steps = split}, PlanPurpose::Change);
+    EXPECT_EQ(stage->projects().activeProjects().size(), 2);
+    EXPECT_EQ(seen().tasks.size(), split.size());
+    EXPECT_EQ(plansIn(stage->projects())[title], all);
+    EXPECT_NE(companion().memory().atWork.project()->sourceSlug, launch);
+    expectAgreement();
+}
+
+TEST_F(OnePlanTest, AnOlderChallengeWithItsWeeksAloneGetsTheRest)
+{
+    openChallenge();
+    const std::size_t size = items().size();
+    PlanItems weeks = items();
+    std::erase_if(weeks, [](const auto& item) { return item.parentID.has_value(); });
+    const QUuid id = companion().memory().atWork.project()->id;
+    companion().storage().startProjectPlanSync(
+        id, replacePlanItems(stage->projects(), weeks, id, stage->clock.now()));
+    ASSERT_EQ(items().size(), 4);
+    restart();
+    EXPECT_EQ(items().size(), size);
+    EXPECT_EQ(stage->shown().plan.planTasks, seen().tasks) << "in the idle bar, too";
+}
+
+TEST_F(OnePlanTest, ThePlannerSeesAllStepsThatAreSeen)
+{
+    GeminiLiveTodoPlan plan{.titleText = "Move house"};
+    for (const char* label :
+        {"Count the boxes", "Call the movers", "Cancel the power", "Pack the kitchen",
+            "Paint the walls", "Hand over keys", "Unpack everything", "Invite the neighbours"})
+        plan.tasks.push_back({QString::number(plan.tasks.size() + 1), label,
+            QString("Mind the stairs. ").repeated(20)});
+    companion().startLiveMode();
+    stage->run();
+    show(plan);
+    auto longer = plan.tasks;
+    for (auto& task : longer) task.detailText = std::nullopt;
+    longer.push_back({"9", "Sleep"});
+    gate.requests.clear();
+    havePlanned("Add a step", {.steps = longer}, PlanPurpose::Change);
+    const std::string body = gate.requests.back().body.toStdString();
+    for (const auto& task : plan.tasks) EXPECT_THAT(body, HasSubstr(task.labelText.toStdString()));
+    letAnswerIn();
+    EXPECT_EQ(seen().tasks.size(), 9);
+    EXPECT_EQ(seen().tasks[7].detailText, plan.tasks[7].detailText->trimmed());
+}
+
+// What a plan becomes, and in which projects
+TEST_F(OnePlanTest, HasOneProjectHoweverItIsChangedOrShownAgain)
+{
+    const auto shown = [this](const QString& title, const QString& steps) {
+        return [=, this] { WorkFixture::show(title, steps); };
+    };
+    const auto drawn = [this](const QString& title, const QString& steps,
+                           std::optional<PlanPurpose> purpose) {
+        return [=, this] { drawUp(newPlan(title, steps), purpose); };
+    };
+    const auto started = [this](const QString& title, const QString& steps) {
+        return [=, this] {
+            companion().planning().applyProjectPlanResult(
+                ProjectPlanWorkingPlan{.planPatch = newPlan(title, steps)}, title,
+                companion().memory().atWork.place());
+        };
+    };
+    const auto activeShown = [this](const QString& title, const QString& steps, int active) {
+        return [=, this] {
+            auto plan = planOf(title, steps);
+            plan.tasks[active].status = Active;
+            show(plan);
+        };
+    };
+    const QString longTitle =
+        "A garden with beans, peas, carrots and onions for the whole family and their friends";
+    const QString nine = "Ask Bake Call Draw Eat Find Give Help Jump";
+    const struct {
+        const char* name;
+        QString title, steps;
+        std::function<void()> act;
+        Plans plans;
+    } cases[] = {
+        {"a finished one begins anew", "Video", "Film* Cut*", shown("Video", "Film Cut"),
+            {{"Video", "Film Cut"}}},
+        {"the same is drawn up again", "Video", "Film* Cut*",
+            drawn("Video", "Film Cut", PlanPurpose::New), {{"Video", "Film Cut"}}},
+        {"the same is started again", "Video", "Film* Cut*", started("A video", "Film Cut"),
+            {{"Video", "Film Cut"}}},
+        {"start over", "Video", "Film* Cut*", drawn("Video", "Film Cut", PlanPurpose::Change),
+            {{"Video", "Film Cut"}}},
+        {"a finished one and a new one", "Website", "Build* Host*",
+            drawn("Blog", "Choose Write", PlanPurpose::New),
+            {{"Website", "Build* Host*"}, {"Blog", "Choose Write"}}},
+        {"the only tick was wrong", "Blog", "Draft* Publish",
+            activeShown("Blog", "Draft Publish", 0), {{"Blog", "Draft Publish"}}},
+        {"one of two ticks was wrong", "Blog", "Draft* Check* Publish",
+            activeShown("Blog", "Draft* Check Publish", 1), {{"Blog", "Draft* Check Publish"}}},
+        {"ticks are forgotten", "Blog", "Draft* Check* Publish",
+            activeShown("Blog", "Draft Check Publish", 0), {{"Blog", "Draft* Check* Publish"}}},
+        {"shown under another title", "Beans", "Sow Water Pick",
+            shown("Here we go", "Sow Water Pick"), {{"Beans", "Sow Water Pick"}}},
+        {"shown under a title that was cut", longTitle, "Sow* Water Pick",
+            shown(longTitle.left(64).trimmed(), "Dig Rake Rest"), {{longTitle, "Sow* Water Pick"}}},
+        {"translated", "Beans", "Sow Water Pick", shown("豆子", "播種* 澆水 採收"),
+            {{"Beans", "Sow* Water Pick"}}},
+        {"a step is added", "Blog", "Draft* Publish", shown("Blog", "Draft* Check Publish"),
+            {{"Blog", "Draft* Check Publish"}}},
+        {"finished steps are left out", "Blog", "Ask* Bake* Call* Draw* Eat Find",
+            drawn("Blog", "Eat Fry Find", PlanPurpose::Change),
+            {{"Blog", "Ask* Bake* Call* Draw* Eat Fry Find"}}},
+        {"nine steps and one more", "Blog", nine,
+            drawn("Blog", "Ask Bake Call Rest Draw Eat Find Give Help", PlanPurpose::Change),
+            {{"Blog", "Ask Bake Call Rest Draw Eat Find Give Help Jump"}}},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.name);
+        companion().projects().deleteAllProjects();
+        resume(add(each.title, each.steps));
+        each.act();
+        stage->run();
+        EXPECT_EQ(plansIn(stage->projects()), each.plans);
+        EXPECT_EQ(stage->projects().projects().size(), each.plans.size());
+        expectAgreement();
+    }
+}
+
+TEST_F(OnePlanTest, ASketchGivesWayToThePlannersPlan)
+{
+    resume(add("Garden", "Dig* Plant"));
+    havePlanned("Beans, please", newPlan("Beans", "Sow Water Pick"), PlanPurpose::New);
+    WorkFixture::show("My beans", "Buy Plant Eat");
+    EXPECT_EQ(titleAtWork(), "Garden");
+    letAnswerIn();
+    expectPlans({{"Garden", "Dig* Plant"}, {"Beans", "Sow Water Pick"}});
+    EXPECT_EQ(titleAtWork(), "Beans");
+}
+
+TEST_F(OnePlanTest, TheModelHearsWhatBecameOfItsCall)
+{
+    resume(add("Blog", "Draft Publish"));
+    const auto call = [&](const char* statuses) {
+        const Json arguments =
+            parseJson(R"({"titleText": "Blog", "tasks": [)" + QByteArray(statuses) + "]}");
+        return QString::fromStdString(
+            answerToolCall(LiveTool::UpdateTodoPlan, arguments, stage->model(), stage->clock.now())
+                .dump());
+    };
+    EXPECT_THAT(call(R"({"label": "Draft", "status": "completed"},
+                        {"label": "Publish", "status": "in_progress"})")
+                    .toStdString(),
+        testing::AllOf(HasSubstr("[done] Draft"), HasSubstr("[active current] Publish")));
+    expectAgreement();
+    // Two steps were left out: nothing of the plan goes, and the model is told so.
+    EXPECT_THAT(call(R"({"label": "Draft", "status": "done"})").toStdString(),
+        HasSubstr("[active current] Publish"));
+    EXPECT_EQ(answerToolCall(LiveTool::UpdateChallengeProgress,
+                  {{"challengeID", "x"}, {"completedStepIDs", {"y"}}}, stage->model(),
+                  stage->clock.now())["result"],
+        "error");
+}
+
+TEST_F(OnePlanTest, AFinishedStepIsFiledInTheTalkThatIsAtWork)
+{
+    const auto old = add("Blog", "Draft Publish");
+    const auto now = *stage->projects().createSession(old.projectID, {}, stage->clock.now());
+    resume({old.projectID, now.id});
+    stage->projects().selectProject(old.projectID, old.sessionID); // the user looks at it
+    WorkFixture::show("Blog", "Draft* Publish");
+    EXPECT_THAT(stage->projects().messagesForSession(now.id).back().text.toStdString(),
+        HasSubstr("Checked off: Draft"));
+}
+
+}
