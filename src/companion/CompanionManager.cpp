@@ -38,12 +38,13 @@ CompanionManager::CompanionManager(CompanionSurroundings surroundings)
           .clock = m_services.clock})
     , m_recorder(m_services)
     , m_projects(m_services, m_recorder)
+    , m_challengeProjects(m_services, m_projects)
     , m_liveMode(m_services, m_permissions, m_projects)
     , m_listening(m_services)
     , m_screenQuestions(m_services, m_projects)
-    , m_planning(m_services, m_projects, m_liveMode)
+    , m_planning(m_services, m_projects, m_challengeProjects, m_liveMode)
     , m_thinking(m_services, m_projects, m_planning)
-    , m_guidedProjects(m_services, m_projects, m_liveMode, *m_barWindows)
+    , m_guidedProjects(m_services, m_projects, m_challengeProjects, m_liveMode, *m_barWindows)
 {
     deleteLegacyLocalStorageFiles();
     m_storage.callbacks.onWorkflowMemoryLoaded = [this](const auto& entries) {
@@ -222,7 +223,7 @@ void CompanionManager::applyProgress(const GeminiLiveTodoPlan& plan)
 
 void CompanionManager::showChallenge(const ChallengeRecord& challenge)
 {
-    m_projects.showChallenge(challenge);
+    m_challengeProjects.show(challenge);
 }
 
 std::optional<QString> CompanionManager::cardText() const

@@ -107,6 +107,7 @@ private:
     CompanionPermissions m_permissions;
     SessionRecorder m_recorder;
     CompanionProjects m_projects;
+    ChallengeProjects m_challengeProjects;
     LiveMode m_liveMode;
     LiveListening m_listening;
     ScreenQuestions m_screenQuestions;

@@ -7,7 +7,6 @@
 #include "projects/ChallengePlanItems.h"
 #include "projects/ProjectContext.h"
 #include "projects/ProjectPlan.h"
-#include "projects/ProjectTitles.h"
 
 using Item = QuillfernProjectPlanItem;
 using Selection = QuillfernProjectSelection;
@@ -28,12 +27,6 @@ CompanionProjects::CompanionProjects(const CompanionServices& services, SessionR
     : m_services(services)
     , m_recorder(recorder)
 {
-    auto& challenges = m_services.memory.challenges;
-    challenges.onRecordPersisted = [this](const ChallengeRecord& record) {
-        m_services.storage.queueChallengeRecordSync(record);
-    };
-    m_challengeChanges =
-        challenges.availableChallenges.observeChanges([this](const auto&) { followChallenges(); });
     // Of an earlier version, which kept plans without a project.
     m_services.storage.callbacks.onPlanWithoutProject = [this](const auto& context) {
         const auto& plan = *context.activePlan;
@@ -96,43 +89,6 @@ Selection CompanionProjects::addPlannedProject(const QuillfernProjectDetails& de
     return place;
 }
 
-Selection CompanionProjects::startChallenge(
-    const ChallengeRecord& challenge, const std::map<QString, QString>& context)
-{
-    auto& challenges = m_services.memory.challenges;
-    const auto known = challenges.record(challenge.id);
-    if (!challenges.isCurrentChallenge(challenge.id)) challenges.startChallenge(challenge);
-    const ChallengeRecord started = *challenges.record(challenge.id);
-    const QuillfernProjectDetails details{.title = started.title,
-        .sourceType = QuillfernProjectSourceType::ChallengeTemplate,
-        .sourceSlug = started.id,
-        .context = context};
-    const auto place = m_services.memory.projects.selectExistingProject(
-        details.sourceType, details.sourceSlug);
-    if (known && isCurrentWork(known->status) && place && !planOf(place->projectID).empty())
-        return *place;
-    return addOrUpdateProject(details, challengePlanItems(started, m_services.clock.now()));
-}
-
-void CompanionProjects::showChallenge(const ChallengeRecord& challenge)
-{
-    auto& store = m_services.memory.projects;
-    const auto& atWork = m_services.memory.atWork;
-    const auto type = QuillfernProjectSourceType::ChallengeTemplate;
-    const auto here = atWork.project();
-    if (here && here->title == defaultProjectTitle() && planOf(here->id).empty()
-        && !store.activeProjectFrom(type, challenge.id)) {
-        m_recorder.nameIfUntitled(*atWork.selection(), challenge.title, m_services.clock.now());
-        store.updateProject(here->id, [&](QuillfernProject& project) {
-            project.sourceType = type;
-            project.sourceSlug = challenge.id;
-        });
-    }
-    const Selection place = startChallenge(challenge);
-    if (!atWork.is(place.projectID)) goOnIn(place);
-    m_services.bar.presentPlan();
-}
-
 void CompanionProjects::renameProject(QUuid id, const QString& title)
 {
     auto& store = m_services.memory.projects;
@@ -142,7 +98,7 @@ void CompanionProjects::renameProject(QUuid id, const QString& title)
     if (!renamed) return;
     m_formerTitles[id] += former->title;
     m_services.storage.syncProject(*renamed);
-    const PlanItems plan = planOf(id);
+    const PlanItems plan = store.planItemsForProject(id);
     if (planTitle(plan).value_or(QString()).compare(former->title, Qt::CaseInsensitive) == 0)
         m_services.storage.startProjectPlanSync(
             id, replacePlanItems(store, withPlanTitle(plan, renamed->title), id, now));
@@ -248,12 +204,13 @@ CompanionProjects::Landing CompanionProjects::applyPatch(const WorkPlace& asked,
             && (isForOwnPlan || ownerOf(drawn, {*asked.selection}, Author::Planner)))) {
         const auto changed =
             project ? patchedSince(asked.plan, planOf(project->id), patch, now) : std::nullopt;
-        if (!changed || changed->empty()) return {};
-        if (!isChallenge(project)
-            || std::ranges::equal(*changed, planOf(project->id), {}, &Item::id, &Item::id))
+        if (!changed) return {};
+        // A challenge keeps its own steps.
+        if (isChallenge(project)
+            && !std::ranges::equal(*changed, planOf(project->id), {}, &Item::id, &Item::id))
+            newPlan = itemsOf(visiblePlan(*project, *changed).value_or(drawn).tasks, title, now);
+        else
             changePlan(project->id, *changed);
-        else // it keeps its own steps
-            newPlan = itemsOf(visiblePlan(*project, *changed)->tasks, title, now);
     } else {
         newPlan = patchedItems({}, patch, {}, now);
     }
@@ -304,19 +261,18 @@ std::optional<Selection> CompanionProjects::ownerOf(
         const PlanItems own = planOf(place.projectID);
         const auto project = m_services.memory.projects.project(place.projectID);
         const auto seen = visiblePlan(*project, own)->tasks;
-        const auto ownTitle = planTitle(own);
-        const bool hasOtherTitle = hasTitle && (!ownTitle || isTelling(ownTitle));
         const auto& challenge = m_services.memory.challenges.activeChallenge();
         if (author == Author::LiveModel && isChallenge(project) && challenge
             && challenge->challengeID == project->sourceSlug
             && planBelongsToChallenge(plan, *challenge))
             return place;
         // Models word a title anew each time. But a plan that is new has not been worked on.
+        const bool hasOtherTitle = hasTitle && isTelling(planTitle(own).value_or(project->title));
         if (hasOtherTitle && author == Author::Planner) continue;
         const bool mayBeNew = hasOtherTitle && !isUnderWay;
-        if (isSameList(seen, plan.tasks)
-                ? !mayBeNew || std::ranges::none_of(own, isComplete, &Item::status)
-                : !mayBeNew && areStepsOf(own, plan.tasks))
+        if (mayBeNew ? isSameList(seen, plan.tasks)
+                    && std::ranges::none_of(own, isComplete, &Item::status)
+                     : isSameList(seen, plan.tasks) || areStepsOf(own, plan.tasks))
             return place;
     }
     return std::nullopt;
@@ -373,7 +329,9 @@ void CompanionProjects::changePlan(QUuid projectID, const PlanItems& steps)
     const PlanItems before = planOf(projectID);
     if (steps == before) return;
     const auto project = m_services.memory.projects.project(projectID);
-    if (isChallenge(project)) return changeChallenge(*project->sourceSlug, before, steps);
+    if (isChallenge(project)) // its record tells how far it is, and the project follows
+        return m_services.memory.challenges.updateProgressOf(
+            *project->sourceSlug, challengeProgress(*project->sourceSlug, before, steps));
 
     // What isn't at work stays as it is.
     PlanItems plan = m_services.memory.projects.planItemsForProject(projectID);
@@ -393,48 +351,14 @@ void CompanionProjects::replacePlan(QUuid projectID, PlanItems plan)
     for (std::size_t at = 0; at < plan.size(); ++at) plan[at].sortOrder = qint64(at);
     const auto updated =
         replacePlanItems(store, std::move(plan), projectID, m_services.clock.now());
+    storePlan(projectID, previous, updated);
+}
+
+void CompanionProjects::storePlan(
+    QUuid projectID, const PlanItems& previous, const PlanItems& updated)
+{
     recordPlanUpdate(projectID, previous);
     m_services.storage.startProjectPlanSync(projectID, updated);
-}
-
-// The record of a challenge tells how far it is; its project follows.
-void CompanionProjects::changeChallenge(
-    const QString& id, const PlanItems& before, const PlanItems& after)
-{
-    ChallengeProgressUpdate update{.challengeID = id};
-    for (const Item& item : after) {
-        const auto old = std::ranges::find(before, item.id, &Item::id);
-        const bool isDone = isComplete(item.status);
-        if (old == before.end() || isComplete(old->status) == isDone) continue;
-        if (const auto step = item.metadataText(PlanItemKey::challengeStep))
-            (isDone ? update.completedStepIDs : update.reopenedStepIDs) += *step;
-        if (const auto checkpoint = item.metadataText(PlanItemKey::challengeCheckpoint))
-            (isDone ? update.completedCheckpointIDs : update.reopenedCheckpointIDs) += *checkpoint;
-        if (const auto milestone = item.metadataText(PlanItemKey::challengeMilestone)) {
-            if (isDone)
-                update.completedMilestoneReflections.push_back({milestone->toLongLong(), {}});
-            else
-                update.reopenedMilestoneNumbers.push_back(milestone->toLongLong());
-        }
-    }
-    m_services.memory.challenges.updateProgressOf(id, update);
-}
-
-void CompanionProjects::followChallenges()
-{
-    auto& store = m_services.memory.projects;
-    const auto& challenges = m_services.memory.challenges;
-    for (const auto& challenge : std::vector(challenges.availableChallenges())) {
-        const auto project = store.activeProjectFrom(
-            QuillfernProjectSourceType::ChallengeTemplate, challenge.challengeID);
-        const auto record = challenges.record(challenge.challengeID);
-        if (!project || !record) continue;
-        const auto previous = store.planItemsForProject(project->id);
-        const auto updated = applyChallengeProgress(store, *record, m_services.clock.now());
-        if (!updated) continue;
-        recordPlanUpdate(project->id, previous);
-        m_services.storage.startProjectPlanSync(project->id, *updated);
-    }
 }
 
 void CompanionProjects::recordPlanUpdate(QUuid projectID, const PlanItems& previous)

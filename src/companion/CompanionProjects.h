@@ -27,9 +27,6 @@ public:
     // they asked, goes on where it is the same plan.
     Selection addPlannedProject(const QuillfernProjectDetails& details,
         const QuillfernWorkingPlanPatch& plan, const WorkPlace& asked);
-    // Starts a challenge or goes on with it, in a project that has all its items.
-    Selection startChallenge(
-        const ChallengeRecord& challenge, const std::map<QString, QString>& context = {});
     // A plan that has the project's name gets the new one, too.
     void renameProject(QUuid id, const QString& title);
     void deleteProject(QUuid id);
@@ -59,14 +56,14 @@ public:
     // Whether the user has turned to no other project or talk since, and isn't ending theirs.
     bool isStillAt(const WorkPlace& asked) const;
 
-    // Brings the projects of challenges to where those are.
-    void followChallenges();
+    // A running session goes on there without a new connection.
+    void goOnIn(const Selection& selection);
+    // For who has changed a plan in the memory.
+    void storePlan(QUuid projectID, const PlanItems& previous, const PlanItems& updated);
 
     // The live model shows a plan: how far it is, or a new one where that is allowed.
     enum class NewPlans { Accept, Ignore };
     void showPlan(const GeminiLiveTodoPlan& plan, NewPlans newPlans);
-    // The live model begins a challenge: the talk goes on in its project.
-    void showChallenge(const ChallengeRecord& challenge);
 
 private:
     Selection insertProject(const QuillfernProjectDetails& details, PlanItems plan);
@@ -83,18 +80,15 @@ private:
     bool isTitleOf(QUuid projectID, const QString& title) const;
     // A new plan gets a project of its own, unless there is one without a plan.
     Selection startPlan(const WorkPlace& asked, const QString& title, PlanItems plan);
-    void goOnIn(const Selection& selection);
 
     // The steps at work, which are all that anybody changes.
     PlanItems planOf(QUuid projectID) const;
     void changePlan(QUuid projectID, const PlanItems& steps);
     void replacePlan(QUuid projectID, PlanItems plan);
-    void changeChallenge(const QString& id, const PlanItems& before, const PlanItems& after);
     void recordPlanUpdate(QUuid projectID, const PlanItems& previous);
 
     const CompanionServices& m_services;
     SessionRecorder& m_recorder;
     PlanItems m_deletedPlan; // of the session's project: the model may still go on with it
     std::map<QUuid, QStringList> m_formerTitles; // of renamed projects: it may still use them
-    Observation m_challengeChanges;
 };

@@ -40,9 +40,10 @@ void warnOfChallengeLink(const QString& text)
 }
 
 GuidedProjects::GuidedProjects(const CompanionServices& services, CompanionProjects& projects,
-    LiveMode& liveMode, AdaptiveBarWindowManager& barWindows)
+    ChallengeProjects& challenges, LiveMode& liveMode, AdaptiveBarWindowManager& barWindows)
     : m_services(services)
     , m_projects(projects)
+    , m_challenges(challenges)
     , m_liveMode(liveMode)
     , m_barWindows(barWindows)
     , m_website(websiteBaseURL(QProcessEnvironment::systemEnvironment()))
@@ -51,7 +52,7 @@ GuidedProjects::GuidedProjects(const CompanionServices& services, CompanionProje
         m_services.settings.flag(UserDefaultsKeyCatalog::hasCompletedGeminiLiveOnboarding));
     m_services.storage.callbacks.onProjectsLoaded = [this] {
         adoptOlderInstructions();
-        m_projects.followChallenges();
+        m_challenges.follow();
         m_liveMode.dropProjectsOfKilledSessions();
         m_liveMode.bringChallengeUpToDate();
     };
@@ -103,7 +104,7 @@ void GuidedProjects::openChallenge(const ChallengeLink& link, const WorkPlace& a
 
     std::map<QString, QString> context;
     if (link.launchID) context["launch_id"] = *link.launchID;
-    const auto place = m_projects.startChallenge(*challenge, context);
+    const auto place = m_challenges.start(*challenge, context);
     if (m_services.memory.atWork.hasTalkBegunSince(asked)) {
         m_liveMode.takeUpChallenge(); // that talk's own
     } else {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ChallengeProjects.h"
 #include "LiveMode.h"
 #include "challenges/ChallengeLink.h"
 
@@ -8,7 +9,7 @@
 class GuidedProjects {
 public:
     GuidedProjects(const CompanionServices& services, CompanionProjects& projects,
-        LiveMode& liveMode, AdaptiveBarWindowManager& barWindows);
+        ChallengeProjects& challenges, LiveMode& liveMode, AdaptiveBarWindowManager& barWindows);
 
     // Goes on with the challenge that the link names, or starts it. Waits until the user's own are
     // loaded; who begins a talk meanwhile keeps it, and finds the challenge among their projects.
@@ -50,6 +51,7 @@ private:
 
     const CompanionServices& m_services;
     CompanionProjects& m_projects;
+    ChallengeProjects& m_challenges;
     LiveMode& m_liveMode;
     AdaptiveBarWindowManager& m_barWindows;
     const QUrl m_website; // has the guided projects

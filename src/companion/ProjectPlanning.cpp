@@ -124,8 +124,7 @@ ProjectPlanning::Summary ProjectPlanning::apply(
     m_services.memory.userProfile.mergeFacts(
         result.profileFactsDelta, UserProfileProvenance::Intake);
     challenge.createdAt = challenge.updatedAt = now;
-    const auto place =
-        m_projects.startChallenge(challenge, verificationContext(result.verification));
+    const auto place = m_challenges.start(challenge, verificationContext(result.verification));
     if (!goOnIn(place, asked)) m_liveMode.takeUpChallenge(); // the talk's own
     return {{Kind::Challenge, m_services.memory.projects.project(place.projectID)->title,
         int(challenge.milestones.size()), result.verification}};

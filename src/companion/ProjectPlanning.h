@@ -1,15 +1,17 @@
 #pragma once
 
+#include "ChallengeProjects.h"
 #include "LiveMode.h"
 #include "backend/ProjectIntakeClient.h"
 
 // Has the backend plan for the user, and makes projects of its plans.
 class ProjectPlanning {
 public:
-    ProjectPlanning(
-        const CompanionServices& services, CompanionProjects& projects, LiveMode& liveMode)
+    ProjectPlanning(const CompanionServices& services, CompanionProjects& projects,
+        ChallengeProjects& challenges, LiveMode& liveMode)
         : m_services(services)
         , m_projects(projects)
+        , m_challenges(challenges)
         , m_liveMode(liveMode)
         , m_plans(services.backend)
         , m_intakes(services.backend)
@@ -55,6 +57,7 @@ private:
 
     const CompanionServices& m_services;
     CompanionProjects& m_projects;
+    ChallengeProjects& m_challenges;
     LiveMode& m_liveMode;
     const ProjectPlanClient m_plans;
     const ProjectIntakeClient m_intakes;

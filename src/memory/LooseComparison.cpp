@@ -36,6 +36,40 @@ QStringList phrasesOf(const ChallengeProgressSnapshot& challenge)
     return phrases;
 }
 
+using Step = GeminiLiveTodoTask;
+using Steps = std::vector<Step>;
+using Likeness = bool (*)(const Step& known, const Step& step);
+
+bool hasSameID(const Step& known, const Step& step) { return known.id == step.id; }
+bool hasSameLabel(const Step& known, const Step& step) { return known.labelText == step.labelText; }
+
+// A step is meant once, and surer likenesses come first.
+StepMatches matched(
+    const Steps& known, const Steps& list, std::initializer_list<Likeness> likenesses)
+{
+    StepMatches matches(known.size());
+    for (const Likeness isAlike : likenesses)
+        for (std::size_t at = 0; at < known.size(); ++at) {
+            if (matches[at]) continue;
+            std::vector<const Step*> alike;
+            for (const Step& step : list)
+                if (isAlike(known[at], step) && std::ranges::find(matches, &step) == matches.end())
+                    alike.push_back(&step);
+            if (alike.size() == 1) matches[at] = alike.front();
+        }
+    return matches;
+}
+
+// A model that repeats only the finished part of a plan in words of its own.
+bool allowsPositionalMatch(const Steps& shown, std::size_t knownCount)
+{
+    using enum GeminiLiveTodoTaskStatus;
+    if (shown.size() == knownCount) return true;
+    return shown.size() >= 2 && shown.size() < knownCount
+        && std::ranges::find(shown, Pending, &Step::status) == shown.end()
+        && std::ranges::any_of(shown, [](const Step& step) { return step.status != Active; });
+}
+
 }
 
 QString comparisonKey(const QString& text)
@@ -74,6 +108,23 @@ bool isSameStep(const GeminiLiveTodoTask& one, const GeminiLiveTodoTask& other)
     const auto shared = std::ranges::count_if(
         words, [&otherWords](const QString& word) { return otherWords.contains(word); });
     return 2 * shared > std::min(words.size(), otherWords.size());
+}
+
+StepMatches matchedSteps(const Steps& known, const Steps& list)
+{
+    return matched(known, list, {hasSameLabel, isSameStep});
+}
+
+StepMatches matchedShownSteps(
+    const Steps& known, std::pair<std::size_t, std::size_t> seen, const Steps& list)
+{
+    StepMatches matches = matched(known, list, {hasSameLabel, hasSameID, stepsLookSimilar});
+    const auto [first, end] = seen;
+    if (allowsPositionalMatch(list, end - first))
+        for (std::size_t at = 0; at < list.size(); ++at)
+            if (!matches[first + at] && std::ranges::find(matches, &list[at]) == matches.end())
+                matches[first + at] = &list[at];
+    return matches;
 }
 
 bool isSameList(

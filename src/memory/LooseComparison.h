@@ -10,6 +10,15 @@ QString comparisonKey(const QString& text);
 bool stepsLookSimilar(const GeminiLiveTodoTask& step, const GeminiLiveTodoTask& visible);
 // Whether two steps are surely the same. An id of one word, such as "step-2", names none.
 bool isSameStep(const GeminiLiveTodoTask& one, const GeminiLiveTodoTask& other);
+
+// For each known step the one of a list that is meant by it, or null.
+using StepMatches = std::vector<const GeminiLiveTodoTask*>;
+StepMatches matchedSteps(
+    const std::vector<GeminiLiveTodoTask>& known, const std::vector<GeminiLiveTodoTask>& list);
+// The same where the list shows the steps from the first `seen` one up to the second, whatever
+// words it uses.
+StepMatches matchedShownSteps(const std::vector<GeminiLiveTodoTask>& known,
+    std::pair<std::size_t, std::size_t> seen, const std::vector<GeminiLiveTodoTask>& list);
 // The same steps in the same order, perhaps in other words or in the other language of the program.
 bool isSameList(
     const std::vector<GeminiLiveTodoTask>& one, const std::vector<GeminiLiveTodoTask>& other);

@@ -42,6 +42,28 @@ std::vector<Item> challengePlanItems(const ChallengeRecord& challenge, const QDa
     return items;
 }
 
+ChallengeProgressUpdate challengeProgress(
+    const QString& challengeID, const std::vector<Item>& before, const std::vector<Item>& after)
+{
+    ChallengeProgressUpdate update{.challengeID = challengeID};
+    for (const Item& item : after) {
+        const auto old = std::ranges::find(before, item.id, &Item::id);
+        const bool isDone = isComplete(item.status);
+        if (old == before.end() || isComplete(old->status) == isDone) continue;
+        if (const auto step = item.metadataText(PlanItemKey::challengeStep))
+            (isDone ? update.completedStepIDs : update.reopenedStepIDs) += *step;
+        if (const auto checkpoint = item.metadataText(PlanItemKey::challengeCheckpoint))
+            (isDone ? update.completedCheckpointIDs : update.reopenedCheckpointIDs) += *checkpoint;
+        if (const auto milestone = item.metadataText(PlanItemKey::challengeMilestone)) {
+            if (isDone)
+                update.completedMilestoneReflections.push_back({milestone->toLongLong(), {}});
+            else
+                update.reopenedMilestoneNumbers.push_back(milestone->toLongLong());
+        }
+    }
+    return update;
+}
+
 Status challengePlanItemStatus(const Item& item, const ChallengeRecord& challenge)
 {
     if (const auto step = item.metadataText(PlanItemKey::challengeStep))

@@ -63,8 +63,11 @@ std::size_t nextItem(const PlanItems& items, const std::optional<QUuid>& activeI
 }
 
 // The first item that is seen, and the first behind them.
-std::pair<std::size_t, std::size_t> visibleRange(const PlanItems& items, std::size_t next)
+std::pair<std::size_t, std::size_t> visibleRange(
+    const PlanItems& items, const std::optional<QUuid>& activeID = {})
 {
+    if (items.empty()) return {};
+    const std::size_t next = nextItem(items, activeID);
     const std::size_t last = items.size() - std::min(items.size(), visibleSteps);
     const std::size_t first = std::min(next - std::min(next, visibleSteps / 2), last);
     return {first, std::min(items.size(), first + visibleSteps)};
@@ -84,10 +87,7 @@ Item newItem(const Step& step, const QString& title, const QDateTime& now)
     return item;
 }
 
-// For each known step the one that is meant by it, or null.
-using Matches = std::vector<const Step*>;
-
-void takeStatuses(PlanItems& items, const Matches& matches, const PlanSteps& list)
+void takeStatuses(PlanItems& items, const StepMatches& matches, const PlanSteps& list)
 {
     const auto isTicked = [](const Step& step) { return isComplete(step.status); };
     const bool hasTick = std::ranges::any_of(list, isTicked);
@@ -116,49 +116,6 @@ void makeActive(PlanItems& items, const std::optional<QString>& id)
     items[*at].status = Active;
 }
 
-using Likeness = bool (*)(const Step& known, const Step& step);
-
-bool hasSameID(const Step& known, const Step& step) { return known.id == step.id; }
-bool hasSameLabel(const Step& known, const Step& step) { return known.labelText == step.labelText; }
-
-// A step is meant once, and surer likenesses come first.
-Matches matched(
-    const PlanSteps& steps, const PlanSteps& known, std::initializer_list<Likeness> likenesses)
-{
-    Matches matches(known.size());
-    for (const Likeness isAlike : likenesses)
-        for (std::size_t at = 0; at < known.size(); ++at) {
-            if (matches[at]) continue;
-            std::vector<const Step*> alike;
-            for (const Step& step : steps)
-                if (isAlike(known[at], step) && std::ranges::find(matches, &step) == matches.end())
-                    alike.push_back(&step);
-            if (alike.size() == 1) matches[at] = alike.front();
-        }
-    return matches;
-}
-
-// A model that repeats only the finished part of a plan in words of its own.
-bool allowsPositionalMatch(const PlanSteps& shown, std::size_t knownCount)
-{
-    if (shown.size() == knownCount) return true;
-    return shown.size() >= 2 && shown.size() < knownCount
-        && std::ranges::find(shown, Pending, &Step::status) == shown.end()
-        && std::ranges::any_of(shown, [](const Step& step) { return step.status != Active; });
-}
-
-// The steps that the live model shows, whatever words it uses.
-Matches matchesIn(const PlanItems& items, const PlanSteps& steps)
-{
-    Matches matches = matched(steps, stepsOf(items), {hasSameLabel, hasSameID, stepsLookSimilar});
-    const auto [first, end] = visibleRange(items, nextItem(items));
-    if (allowsPositionalMatch(steps, end - first))
-        for (std::size_t at = 0; at < steps.size(); ++at)
-            if (!matches[first + at] && std::ranges::find(matches, &steps[at]) == matches.end())
-                matches[first + at] = &steps[at];
-    return matches;
-}
-
 // Changes a plan as a patch says.
 class PlanEdit {
 public:
@@ -175,7 +132,6 @@ public:
         removeSteps(patch.removedStepIDs);
         if (patch.titleText) m_items = withPlanTitle(std::move(m_items), m_title);
         makeActive(m_items, patch.activeStepID);
-        for (std::size_t at = 0; at < m_items.size(); ++at) m_items[at].sortOrder = qint64(at);
     }
 
     PlanItems result() && { return std::move(m_items); }
@@ -191,9 +147,8 @@ private:
 
     void replaceSteps(const PlanSteps& list, const PlanItems& seen)
     {
-        const Matches matches = matched(list, stepsOf(m_items), {hasSameLabel, isSameStep});
+        const StepMatches matches = matchedSteps(stepsOf(m_items), list);
         takeStatuses(m_items, matches, list);
-
         PlanItems changed;
         for (const Step& step : list) {
             const auto match = std::ranges::find(matches, &step);
@@ -201,39 +156,26 @@ private:
                                                      : m_items[match - matches.begin()]);
             setTexts(changed.back(), step);
         }
-        const auto [first, end] = seen.empty() ? std::pair<std::size_t, std::size_t>()
-                                               : visibleRange(seen, nextItem(seen));
-        const auto isSeen = [&](const Item& item) {
-            const std::size_t at = std::ranges::find(seen, item.id, &Item::id) - seen.begin();
-            return at >= first && at < end;
-        };
-        const auto isNew = [&](const Item& item) {
-            return std::ranges::find(m_items, item.id, &Item::id) == m_items.end();
-        };
-        // What stays keeps its place behind the one before it, an open step also behind the new
-        // ones that have replaced that.
-        std::size_t place = 0;
-        bool isReplaced = false;
+
+        // What stays beside the list: above it what is finished or came before all that was seen.
+        PlanItems above, below;
+        const auto [first, end] = visibleRange(seen);
         const auto behindKnown =
             matches.rend() - std::find_if(matches.rbegin(), matches.rend(), std::identity());
         for (std::size_t at = 0; at < m_items.size(); ++at) {
-            const Item& item = m_items[at];
-            if (matches[at]) {
-                const auto own = std::ranges::find(changed, item.id, &Item::id);
-                place = std::max<std::size_t>(place, own - changed.begin() + 1);
-                isReplaced = false;
-                continue;
-            }
-            const bool isOpen = !isComplete(item.status);
+            const auto place = std::ranges::find(seen, m_items[at].id, &Item::id) - seen.begin();
+            const bool isSeen = std::size_t(place) >= first && std::size_t(place) < end;
             const bool hasNoRoom =
                 list.size() == visibleSteps && behindKnown && std::ptrdiff_t(at) >= behindKnown;
-            isReplaced |= isOpen && isSeen(item);
-            if (isOpen && isSeen(item) && !hasNoRoom) continue;
-            if (isOpen && isReplaced)
-                while (place < changed.size() && isNew(changed[place])) ++place;
-            changed.insert(changed.begin() + std::ptrdiff_t(place++), item);
+            if (matches[at]) continue;
+            if (std::size_t(place) < first || (isSeen && isComplete(m_items[at].status)))
+                above.push_back(m_items[at]);
+            else if (!isSeen || hasNoRoom)
+                below.push_back(m_items[at]);
         }
-        m_items = std::move(changed);
+        m_items = std::move(above);
+        std::ranges::move(changed, std::back_inserter(m_items));
+        std::ranges::move(below, std::back_inserter(m_items));
     }
 
     void update(const Step& update)
@@ -260,13 +202,11 @@ private:
 
     void removeSteps(const QStringList& removedIDs)
     {
-        std::set<QString> removed;
-        for (const QString& text : removedIDs)
-            if (const auto id = stableIdentifier(text)) removed.insert(*id);
         const auto ids = stepIDs(m_items);
         PlanItems left;
         for (std::size_t at = 0; at < m_items.size(); ++at)
-            if (!removed.contains(ids[at])) left.push_back(m_items[at]);
+            if (std::ranges::find(removedIDs, ids[at], stableIdentifier) == removedIDs.end())
+                left.push_back(m_items[at]);
         m_items = std::move(left);
     }
 
@@ -321,11 +261,10 @@ std::optional<GeminiLiveTodoPlan> visiblePlan(
 {
     const PlanItems items = stepsAtWork(allItems);
     if (items.empty()) return std::nullopt;
-    const std::size_t next = nextItem(items, project.activePlanItemID);
-    const auto [first, end] = visibleRange(items, next);
+    const auto [first, end] = visibleRange(items, project.activePlanItemID);
     const PlanSteps steps = stepsOf(items);
     return GeminiLiveTodoPlan{.titleText = planTitle(items).value_or(project.title),
-        .activeTaskID = steps[next].id,
+        .activeTaskID = steps[nextItem(items, project.activePlanItemID)].id,
         .tasks = {steps.begin() + std::ptrdiff_t(first), steps.begin() + std::ptrdiff_t(end)}};
 }
 
@@ -352,7 +291,7 @@ PlanItems withProgress(PlanItems items, const GeminiLiveTodoPlan& shown)
     PlanSteps steps = normalizedSteps(shown.tasks);
     const auto next = std::ranges::find(steps, stableIdentifier(shown.activeTaskID), &Step::id);
     if (next != steps.end() && next->status == Pending) next->status = Active;
-    const Matches matches = matchesIn(items, steps);
+    const StepMatches matches = matchedShownSteps(stepsOf(items), visibleRange(items), steps);
     takeStatuses(items, matches, steps);
     if (next != steps.end())
         if (const auto match = std::ranges::find(matches, &*next); match != matches.end())
@@ -364,8 +303,8 @@ PlanItems withAddedSteps(PlanItems items, const GeminiLiveTodoPlan& shown, const
 {
     if (items.empty()) return items;
     const PlanSteps steps = normalizedSteps(shown.tasks);
-    const Matches matches = matchesIn(items, steps);
-    const auto [first, end] = visibleRange(items, nextItem(items));
+    const StepMatches matches = matchedShownSteps(stepsOf(items), visibleRange(items), steps);
+    const auto [first, end] = visibleRange(items);
     if (std::ranges::find(matches.begin() + first, matches.begin() + end, nullptr)
         != matches.begin() + end)
         return items; // it only says them in other words
