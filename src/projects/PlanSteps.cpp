@@ -89,8 +89,7 @@ Item newItem(const Step& step, const QString& title, const QDateTime& now)
 
 void takeStatuses(PlanItems& items, const StepMatches& matches, const PlanSteps& list)
 {
-    const auto isTicked = [](const Step& step) { return isComplete(step.status); };
-    const bool hasTick = std::ranges::any_of(list, isTicked);
+    const bool hasTick = std::ranges::any_of(list, isComplete, &Step::status);
     std::size_t known = 0;
     std::size_t finished = 0; // of the known ones
     for (std::size_t at = 0; at < items.size(); ++at) {
@@ -288,9 +287,8 @@ bool areStepsOf(const PlanItems& items, const PlanSteps& steps)
 PlanItems withProgress(PlanItems items, const GeminiLiveTodoPlan& shown)
 {
     if (items.empty()) return items;
-    PlanSteps steps = normalizedSteps(shown.tasks);
+    const PlanSteps steps = normalizedSteps(shown.tasks);
     const auto next = std::ranges::find(steps, stableIdentifier(shown.activeTaskID), &Step::id);
-    if (next != steps.end() && next->status == Pending) next->status = Active;
     const StepMatches matches = matchedShownSteps(stepsOf(items), visibleRange(items), steps);
     takeStatuses(items, matches, steps);
     if (next != steps.end())

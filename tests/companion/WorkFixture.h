@@ -46,8 +46,10 @@ protected:
     // A new start of the program, or the first one.
     void startProgram()
     {
-        stage =
-            std::make_unique<LiveCompanionStage>(gate.signIn("ada@example.org"), gate.address());
+        const QDateTime now = stage ? stage->clock.now() : QDateTime::currentDateTimeUtc();
+        stage = nullptr;
+        stage = std::make_unique<LiveCompanionStage>(
+            gate.signIn("ada@example.org"), gate.address(), QString(), now);
         ASSERT_TRUE(waitUntilLoaded(*stage));
     }
     static bool waitUntilLoaded(LiveCompanionStage& stage)

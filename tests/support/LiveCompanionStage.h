@@ -29,9 +29,11 @@ struct LiveCompanionStage {
     explicit LiveCompanionStage(
         const Json& session = {{"access_token", "token"}, {"refresh_token", "refresh"},
             {"user", {{"id", "ada"}, {"email", "ada@example.org"}}}},
-        const QUrl& service = QUrl("http://127.0.0.1:9"), const QString& unsentFilePath = {})
+        const QUrl& service = QUrl("http://127.0.0.1:9"), const QString& unsentFilePath = {},
+        const QDateTime& now = QDateTime::currentDateTimeUtc())
         : service(service)
         , unsentFilePath(unsentFilePath)
+        , clock(now)
     {
         // Where earlier versions kept their files
         static const QTemporaryDir dataFolder;
@@ -113,7 +115,7 @@ struct LiveCompanionStage {
 
     const QUrl service;
     const QString unsentFilePath; // without one, what waits to be stored ends with the program
-    ManualClock clock{QDateTime::currentDateTimeUtc()};
+    ManualClock clock;
     Settings settings;
     HttpClient http;
     QuillfernClientContext clientContext{settings};
