@@ -54,7 +54,6 @@ GuidedProjects::GuidedProjects(const CompanionServices& services, CompanionProje
         adoptOlderInstructions();
         m_challenges.follow();
         m_liveMode.dropProjectsOfKilledSessions();
-        m_liveMode.bringChallengeUpToDate();
     };
     m_workChanges = m_services.memory.atWork.project.observeLater([this](const auto& project) {
         const auto id = project ? std::optional(project->id) : std::nullopt;

@@ -74,28 +74,15 @@ void LiveMode::moveLiveSessionIfRunning(const Selection& place)
     m_services.memory.atWork.beginSession(place);
 }
 
-std::optional<ChallengeRecord> LiveMode::challengeAtWork() const
-{
-    const auto& project = m_services.memory.atWork.project();
-    return project && project->sourceType == QuillfernProjectSourceType::ChallengeTemplate
-        ? m_services.memory.challenges.record(project->sourceSlug.value_or(QString()))
-        : std::nullopt;
-}
-
 void LiveMode::takeUpChallenge(Paused paused)
 {
-    const auto challenge = challengeAtWork();
-    if (!challenge || !isCurrentWork(challenge->status)) return;
-    if (challenge->status == ChallengeStatus::Active || paused == Paused::Resume)
-        m_services.memory.challenges.startChallenge(*challenge);
-}
-
-void LiveMode::bringChallengeUpToDate()
-{
+    const auto& project = m_services.memory.atWork.project();
+    if (!project || project->sourceType != QuillfernProjectSourceType::ChallengeTemplate) return;
     ChallengeMilestoneManager& challenges = m_services.memory.challenges;
-    const auto challenge = challengeAtWork();
-    if (challenge && challenges.isCurrentChallenge(challenge->id))
-        challenges.setFocus(challenge->id);
+    const auto record = challenges.record(project->sourceSlug.value_or(QString()));
+    if (!record || !isCurrentWork(record->status)) return;
+    if (record->status == ChallengeStatus::Active || paused == Paused::Resume)
+        challenges.startChallenge(*record);
 }
 
 Task<> LiveMode::followDays(std::stop_token stop)
@@ -103,9 +90,7 @@ Task<> LiveMode::followDays(std::stop_token stop)
     const auto today = [this] { return m_services.clock.now().toLocalTime().date(); };
     for (QDate day = today();;) {
         co_await m_services.clock.sleep(5min, stop); // a longer one would stand still in standby
-        if (std::exchange(day, today()) == day) continue;
-        m_services.memory.challenges.refreshCurrentDay();
-        bringChallengeUpToDate();
+        if (std::exchange(day, today()) != day) m_services.memory.challenges.refreshCurrentDay();
     }
 }
 

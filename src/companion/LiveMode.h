@@ -26,8 +26,6 @@ public:
     // goes on only when the user turns to it.
     enum class Paused { Leave, Resume };
     void takeUpChallenge(Paused paused = Paused::Leave);
-    // The plan shows the week that it is today. To be called when the projects are loaded.
-    void bringChallengeUpToDate();
     void stopSession();
     void summarizeAndEndSession();
     // To be called when the session may have ended, so that its project stays at work. A project
@@ -51,7 +49,6 @@ private:
     std::vector<QUuid> projectsMadeForSessions() const;
     bool isUntouched(QUuid projectID) const;
     void presentProjectAtWork();
-    std::optional<ChallengeRecord> challengeAtWork() const;
     Task<> followDays(std::stop_token stop);
 
     const CompanionServices& m_services;
