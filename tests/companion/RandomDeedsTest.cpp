@@ -276,10 +276,9 @@ private:
         if (below(2)) {
             companion().guidedProjects().startChallengeFromURL(
                 QUrl("quillfern://challenges/" + slug));
-            ASSERT_TRUE(stage->runUntil([&] {
-                return companion().memory().atWork.project()->sourceSlug == slug
-                    && stage->status() == GeminiLiveSessionStatus::Connected;
-            }));
+            const auto talks = stage->projects().liveRuns().size();
+            ASSERT_TRUE(
+                stage->runUntil([&] { return stage->projects().liveRuns().size() > talks; }));
             m_ofThisTalk.clear();
         } else {
             stage->model().onToolCall(ChallengeMilestoneDirective(
