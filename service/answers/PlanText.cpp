@@ -1,26 +1,62 @@
 #include "PlanText.h"
 
 #include "Topics.h"
+#include "service/JsonMembers.h"
 
 #include <QRegularExpression>
+
+#include <ranges>
+
+namespace {
+
+constexpr std::ptrdiff_t mostSteps = 9; // that a plan shows at once
+
+const QStringList halves{"Prepare this: ", "Finish this: "};
+
+}
 
 PlanText PlanText::in(const QString& text)
 {
     static const QRegularExpression taskLine(
-        "^(\\d+)\\. (?:id=(.+?) )?\\[(\\w+)(?: current)?\\] (.+?)(?: - .*)?$");
+        "^(\\d+)\\. (?:id=(.+?) )?\\[(\\w+)( current)?\\] (.+?)(?: - (.*))?$");
     static const QRegularExpression beforeTitle("^Active plan v\\d+: ");
     PlanText plan;
+    std::size_t current = 0;
     QString previousLine;
     for (const QString& line : text.split('\n')) {
         if (const auto match = taskLine.match(line); match.hasMatch()) {
             if (match.captured(1) == "1") plan = {.title = previousLine.remove(beforeTitle)};
-            const QString label = match.captured(4);
+            if (match.hasCaptured(4)) current = plan.tasks.size();
+            const QString label = match.captured(5);
             const QString id = match.captured(2);
-            plan.tasks.push_back({id.isEmpty() ? stepID(label) : id, label, match.captured(3)});
+            plan.tasks.push_back(
+                {id.isEmpty() ? stepID(label) : id, label, match.captured(6), match.captured(3)});
         }
         previousLine = line;
     }
+    if (current < plan.tasks.size() && plan.tasks[current].status == "active")
+        plan.begin(&plan.tasks[current]);
     return plan;
+}
+
+PlanText PlanText::of(const Json& workingPlan)
+{
+    PlanText plan;
+    if (!workingPlan.is_object()) return plan;
+    plan.title = textOf(workingPlan, "title_text");
+    for (const Json& step : workingPlan.value("steps", Json::array()))
+        plan.tasks.push_back({textOf(step, "id"), textOf(step, "label_text"),
+            textOf(step, "detail_text"), textOf(step, "status")});
+    const Task* const active = plan.task(textOf(workingPlan, "active_step_id"));
+    if (active && active->isOpen()) plan.begin(active);
+    return plan;
+}
+
+Json PlanText::Task::stored() const
+{
+    Json step{{"id", toJson(id)}, {"label_text", toJson(label)}, {"status", toJson(status)}};
+    if (!detail.isEmpty()) step["detail_text"] = toJson(detail);
+    return step;
 }
 
 QStringList PlanText::labelsWith(const QString& status) const
@@ -31,27 +67,156 @@ QStringList PlanText::labelsWith(const QString& status) const
     return labels;
 }
 
-PlanText::Task* PlanText::current()
+const PlanText::Task* PlanText::task(const QString& id) const
 {
-    for (const char* status : {"active", "pending"})
+    const auto found = std::ranges::find(tasks, id, &Task::id);
+    return found == tasks.end() ? nullptr : &*found;
+}
+
+const PlanText::Task* PlanText::current() const
+{
+    for (const char* status : {"active", "blocked", "pending"})
         if (const auto task = std::ranges::find(tasks, status, &Task::status); task != tasks.end())
             return &*task;
     return nullptr;
 }
 
-void PlanText::finishCurrent()
+std::optional<QString> PlanText::grant(const Wish& wish)
 {
-    if (Task* task = current()) task->status = "done";
-    if (Task* task = current()) task->status = "active";
+    using enum Wish::Kind;
+    static const std::set kinds{
+        StepDone, SkipStep, ReopenStep, SplitPlan, AddStep, RemoveStep, NextStep, Progress};
+    if (!kinds.contains(wish.kind)) return std::nullopt;
+    if (tasks.empty()) return "There is no plan yet. " + Wish::askingForGoal;
+    if (wish.kind == ReopenStep) return reopen();
+    if (wish.kind == AddStep) return add(wish.subject);
+    if (!current()) return "All steps are done. " + Wish::askingForGoal;
+    if (wish.kind == RemoveStep) return remove(wish.subject);
+    if (wish.kind == StepDone) return close("done", "Well done");
+    if (wish.kind == SkipStep) return close("skipped", "Skipped");
+    if (wish.kind == SplitPlan) return split();
+    if (wish.kind == NextStep) return nextText();
+    return QString("%1 of %2 steps are behind you. %3")
+        .arg(std::ssize(tasks) - openCount())
+        .arg(tasks.size())
+        .arg(nextText());
 }
 
-Json PlanText::toolArguments()
+Json PlanText::toolArguments() const
 {
     Json list = Json::array();
-    for (const Task& task : tasks)
+    for (const Task& task : tasks) {
         list.push_back({{"id", toJson(task.id)}, {"labelText", toJson(task.label)},
             {"status", toJson(task.status)}});
+        if (!task.detail.isEmpty()) list.back()["detailText"] = toJson(task.detail);
+    }
     Json arguments{{"titleText", toJson(title)}, {"tasks", list}};
     if (const Task* task = current()) arguments["activeTaskID"] = toJson(task->id);
     return arguments;
 }
+
+// One step is under way at a time.
+void PlanText::begin(const Task* next)
+{
+    for (Task& task : tasks)
+        if (&task == next)
+            task.status = "active";
+        else if (task.status == "active")
+            task.status = "pending";
+}
+
+QString PlanText::close(const QString& status, const QString& praise)
+{
+    tasks[std::size_t(current() - tasks.data())].status = status;
+    begin(current());
+    return current() ? praise + ". " + nextText() : praise + ", that was the last step.";
+}
+
+// What was closed last is the one before the current one.
+QString PlanText::reopen()
+{
+    const auto end = current() ? tasks.begin() + (current() - tasks.data()) : tasks.end();
+    auto closed = std::ranges::subrange(tasks.begin(), end) | std::views::reverse;
+    const auto last = std::ranges::find_if_not(closed, &Task::isOpen);
+    if (last == closed.end()) return "No step is done yet.";
+    begin(&*last);
+    return "I took that back. " + nextText();
+}
+
+// Two for each open step, as long as there is room.
+QString PlanText::split()
+{
+    auto count = openCount();
+    if (count >= mostSteps) return "That would be too many steps at once. Finish one first.";
+    PlanText smaller{.title = title};
+    for (const Task& task : tasks) {
+        const auto isHalf = [&](const QString& half) { return task.label.startsWith(half); };
+        if (!task.isOpen() || std::ranges::any_of(halves, isHalf) || count == mostSteps) {
+            smaller.tasks.push_back(task);
+            continue;
+        }
+        ++count;
+        for (const QString& half : halves) smaller.append(half + task.label, task.detail);
+        (smaller.tasks.rbegin() + 1)->id = task.id; // so that the two come in its place
+    }
+    if (smaller.tasks.size() == tasks.size()) return "I can't make these steps any smaller.";
+    *this = std::move(smaller);
+    begin(current());
+    return "The steps are smaller now. " + nextText();
+}
+
+QString PlanText::add(const QString& step)
+{
+    if (step.isEmpty()) return "Name the step, too: \"Add a step: ask a friend\".";
+    if (openCount() >= mostSteps) return "Nine steps are open already. Finish one first.";
+    append(capitalized(step), {});
+    const QString answer = "I added " + quotedAtEnd(tasks.back().label);
+    // The end of a long plan isn't seen: there the new step comes next.
+    if (std::ssize(tasks) > mostSteps)
+        std::rotate(tasks.begin() + (current() - tasks.data()) + 1, tasks.end() - 1, tasks.end());
+    begin(current());
+    return answer;
+}
+
+void PlanText::append(const QString& label, const QString& detail)
+{
+    QString id = stepID(label);
+    while (task(id)) id += "-too";
+    tasks.push_back({id, label, detail, "pending"});
+}
+
+// An open step is named by words that stand in it. Without a name the current one is meant.
+QString PlanText::remove(const QString& name)
+{
+    const bool isLast = name == "last";
+    const QStringList words = isLast ? QStringList() : name.split(' ', Qt::SkipEmptyParts);
+    std::vector<const Task*> meant;
+    for (const Task& task : tasks)
+        if (task.isOpen() && std::ranges::all_of(words, [&task](const QString& word) {
+                return task.label.contains(word, Qt::CaseInsensitive);
+            }))
+            meant.push_back(&task);
+    if (meant.empty()) return "I find no open step about " + quotedAtEnd(name);
+    if (openCount() == 1) return "It is the only open step. Say \"Skip this step\" instead.";
+    const Task* const task = isLast ? meant.back() : name.isEmpty() ? current() : meant.front();
+    const QString label = task->label;
+    tasks.erase(tasks.begin() + (task - tasks.data()));
+    begin(current());
+    return "I removed " + quotedAtEnd(label);
+}
+
+PlanText PlanText::shown() const
+{
+    const auto last = std::max<std::ptrdiff_t>(0, std::ssize(tasks) - mostSteps);
+    const auto first = current()
+        ? std::clamp<std::ptrdiff_t>(current() - tasks.data() - mostSteps / 2, 0, last)
+        : last;
+    PlanText plan{.title = title};
+    for (const Task& task : tasks | std::views::drop(first) | std::views::take(mostSteps))
+        plan.tasks.push_back(task);
+    return plan;
+}
+
+std::ptrdiff_t PlanText::openCount() const { return std::ranges::count_if(tasks, &Task::isOpen); }
+
+QString PlanText::nextText() const { return "Next: " + asSentence(current()->label); }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Wish.h"
+
 #include "base/JsonRecord.h"
 
 #include <QStringList>
@@ -16,18 +18,46 @@ struct PlanText {
     struct Task {
         QString id;
         QString label;
+        QString detail;
         QString status;
+
+        bool isOpen() const { return status != "done" && status != "skipped"; }
+        Json stored() const; // as the program stores it
+        bool operator==(const Task&) const = default;
     };
     QString title;
     std::vector<Task> tasks;
 
     // The last plan anywhere in a text; without tasks when there is none.
     static PlanText in(const QString& text);
+    // The plan as the program stores it.
+    static PlanText of(const Json& workingPlan);
 
     QStringList labelsWith(const QString& status) const;
+    // Null where there is none.
+    const Task* task(const QString& id) const;
     // The one under way; null when all are done.
-    Task* current();
-    void finishCurrent();
+    const Task* current() const;
+
+    // Does what somebody wishes of the plan, and gives what to say. None where they wish something
+    // else.
+    std::optional<QString> grant(const Wish& wish);
+
+    // What the program shows of it: a few steps around the one under way.
+    PlanText shown() const;
     // What the tool "update_live_todo_plan" takes.
-    Json toolArguments();
+    Json toolArguments() const;
+
+    bool operator==(const PlanText&) const = default;
+
+private:
+    void begin(const Task* next);
+    QString close(const QString& status, const QString& praise);
+    QString reopen();
+    QString split();
+    QString add(const QString& step);
+    void append(const QString& label, const QString& detail);
+    QString remove(const QString& name);
+    std::ptrdiff_t openCount() const;
+    QString nextText() const;
 };

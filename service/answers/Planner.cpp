@@ -15,6 +15,16 @@ namespace {
 constexpr auto phaseTime = 150ms;
 const char* const model = "quillfern-local-planner";
 
+Json contextPatch(const QString& goal, const QString& background)
+{
+    // In a session the program tells here of the former plan.
+    static const QRegularExpression formerPlan("(?:Active plan|Working summary)[\\s\\S]*");
+    const QString start = QString(background).remove(formerPlan).trimmed();
+    return {{"summary_text",
+                toJson("Goal: " + goal + (start.isEmpty() ? "." : ". Starting point: " + start))},
+        {"recent_events", Json::array({toJson("Planned: " + titleOf(goal))})}};
+}
+
 Json directAnswer(const QString& goal)
 {
     const Topic& topic = Topic::of(goal);
@@ -53,21 +63,33 @@ Json guidedProject(const QString& goal, const Json& request, const QDateTime& no
         {"updatedAt", toJson(now)}, {"sessionInstructions", toJson(instructions)}};
 }
 
-// For "split the plan": two steps for each that is still open. None when the background names no
-// open step, or the goal is another one.
-std::optional<Json> changedPlan(const QString& goal, const QString& background)
+// The program names all steps first. Details come behind, and may be cut off.
+PlanText planIn(const QString& background)
 {
-    if (Wish::in(goal).kind != Wish::Kind::SplitPlan) return std::nullopt;
-    const PlanText plan = PlanText::in(background);
+    PlanText told = PlanText::in(background);
+    PlanText plan = PlanText::in(background.section("\n\n", 0, 0));
+    if (plan.tasks.empty()) return told;
+    if (background.endsWith(told.tasks.back().detail)) told.tasks.back().detail.clear();
+    for (PlanText::Task& task : plan.tasks)
+        if (const auto* const same = told.task(task.id)) task.detail = same->detail;
+    return plan;
+}
+
+// Its steps that are done stay without being named.
+Json changedPlan(const PlanText& plan)
+{
     Json steps = Json::array();
-    for (const PlanText::Task& old : plan.tasks)
-        for (const QString& label : {"Prepare this: " + old.label, "Finish this: " + old.label})
-            if (old.status != "done" && steps.size() < 9)
-                steps.push_back({{"id", toJson(stepID(label))}, {"label_text", toJson(label)},
-                    {"status", steps.empty() ? "active" : "pending"}});
-    if (steps.empty()) return std::nullopt;
-    return Json{{"action", "replace"}, {"title_text", toJson(plan.title)}, {"status", "active"},
+    for (const PlanText::Task& task : plan.tasks)
+        if (task.isOpen()) steps.push_back(task.stored());
+    return {{"action", "replace"}, {"title_text", toJson(plan.title)}, {"status", "active"},
         {"steps", steps}};
+}
+
+// "Make a plan" doesn't say for what.
+bool asksForAnyPlan(const QString& text)
+{
+    const Wish wish = Wish::in(text);
+    return wish.kind == Wish::Kind::Plan && wish.subject.isEmpty();
 }
 
 // One turn of the conversation before a plan: takes the last answer and asks the next question.
@@ -92,6 +114,7 @@ ServiceReply intakeTurn(const Json& request)
     QString said;
     if (!turns.empty() && textOf(turns.back(), "role") == "user")
         said = textOf(turns.back(), "text").trimmed();
+    if (textOf(slots, "goal").isEmpty() && asksForAnyPlan(said)) said.clear(); // it asks again
 
     Json reply{{"updated_slots", Json::object()}, {"resolved_project", nullptr},
         {"assistant_message", ""}, {"suggested_chips", Json::array()}, {"ready", false}};
@@ -160,7 +183,8 @@ Json Planner::resultFor(const Json& request) const
     const QDateTime now = m_clock.now();
     Json result{{"model", model}, {"mode", toJson(kind)}};
 
-    const bool isVague = goal.split(' ').size() < 3 && !request.contains("clarification_answers");
+    const bool isVague = (goal.split(' ').size() < 3 || asksForAnyPlan(goal))
+        && !request.contains("clarification_answers");
     if (isVague && kind != "answer" && request.value("force_plan", Json()) != true) {
         result["mode"] = "clarify";
         result["clarifying_questions"] = Json::array(
@@ -176,12 +200,17 @@ Json Planner::resultFor(const Json& request) const
         result["challenge"] = toJson(*fromInitChallengeArguments(challengeArguments(goal), now));
     } else {
         const QString background = textOf(request, "background");
-        const auto changed = changedPlan(goal, background);
-        result["plan_patch"] = changed.value_or(planPatch(goal));
-        Json context{{"recent_events", Json::array({toJson("Planned: " + titleOf(goal))})}};
-        if (!changed)
-            context["summary_text"] = toJson("Goal: " + goal + ". Starting point: " + background);
-        result["context_patch"] = context;
+        const PlanText before = planIn(background);
+        PlanText plan = before;
+        const auto answer = before.tasks.empty() ? std::nullopt : plan.grant(Wish::in(goal));
+        if (answer && plan == before) {
+            result["mode"] = "clarify";
+            result["clarifying_questions"] =
+                Json::array({{{"id", "plan"}, {"question", toJson(*answer)}}});
+            return result;
+        }
+        result["plan_patch"] = answer ? changedPlan(plan) : planPatch(goal);
+        if (!answer) result["context_patch"] = contextPatch(goal, background);
     }
     if (kind == "guided_project") result["session_template"] = guidedProject(goal, request, now);
     if (kind == "guided_project" || kind == "challenge")

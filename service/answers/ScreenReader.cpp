@@ -1,8 +1,9 @@
 #include "ScreenReader.h"
 
+#include "PlanText.h"
 #include "Planner.h"
 #include "ScreenAnswer.h"
-#include "Wish.h"
+#include "Topics.h"
 
 #include "base/JsonText.h"
 
@@ -38,31 +39,24 @@ ScreenQuestion screenQuestion(const QString& text, const QString& imageType, con
     return {text.simplified(), screen};
 }
 
-// The step of the working plan that is under way, or null.
-Json activeStep(const Json& plan)
+// What makes the one plan of the other. Steps that the program doesn't show stay as they are.
+Json patchBetween(const PlanText& before, const PlanText& after)
 {
-    const QString id = textOf(plan, "active_step_id");
-    if (!id.isEmpty())
-        for (const Json& step : plan.value("steps", Json::array()))
-            if (textOf(step, "id") == id) return step;
-    return {};
-}
-
-// Marks the active step as done and goes to the next that is open.
-Json progressPatch(const Json& plan)
-{
-    Json done = activeStep(plan);
-    if (done.is_null()) return {};
-    done["status"] = "done";
-    Json patch{{"action", "update"}, {"updated_steps", Json::array({done})}};
-    for (Json step : plan["steps"]) {
-        if (textOf(step, "status") != "pending") continue;
-        step["status"] = "active";
-        patch["active_step_id"] = step["id"];
-        patch["updated_steps"].push_back(step);
-        return patch;
+    Json patch{{"action", "update"}, {"updated_steps", Json::array()},
+        {"inserted_steps", Json::array()}, {"removed_step_ids", Json::array()}};
+    Json previousID;
+    for (const PlanText::Task& task : after.tasks) {
+        const auto* const old = before.task(task.id);
+        if (!old)
+            patch["inserted_steps"].push_back(
+                {{"step", task.stored()}, {"after_step_id", previousID}});
+        else if (task != *old)
+            patch["updated_steps"].push_back(task.stored());
+        previousID = toJson(task.id);
     }
-    patch["action"] = "complete";
+    for (const PlanText::Task& task : before.tasks)
+        if (!after.task(task.id)) patch["removed_step_ids"].push_back(toJson(task.id));
+    if (const auto* const current = after.current()) patch["active_step_id"] = toJson(current->id);
     return patch;
 }
 
@@ -72,26 +66,45 @@ Json analysis(const ScreenAnswer& answer)
         {"detail_text", toJson(answer.detail)}, {"confidence", answer.isSure ? "medium" : "low"}};
 }
 
-// What is said of a plan says more than what the screen shows.
+QString lastAnswerIn(const Json& context)
+{
+    QString answer;
+    for (const Json& event : context.value("recent_events", Json::array()))
+        if (textOf(event, "kind") == "assistant_answer") answer = textOf(event, "text");
+    return answer;
+}
+
+// The answer to what is wished of the plan. None where the question is about the screen.
+std::optional<Json> planTurn(const QString& text, const Json& context)
+{
+    const Wish wish = Wish::in(text, lastAnswerIn(context));
+    const PlanText plan = PlanText::of(context.value("active_plan", Json()));
+    PlanText changed = plan;
+    std::optional<QString> answer = changed.grant(wish);
+    Json turn = Json::object();
+    if (changed != plan) turn["plan_patch"] = patchBetween(plan, changed);
+    if (wish.kind == Wish::Kind::Plan) {
+        answer = Wish::askingForGoal;
+        if (!wish.subject.isEmpty()) {
+            turn["plan_patch"] = planPatch(wish.subject);
+            answer = "Here is a plan. It begins with: "
+                + asSentence(textOf(turn["plan_patch"]["steps"][0], "label_text"));
+        }
+    }
+    if (!answer) return std::nullopt;
+    turn["screen_analysis"] = analysis({.text = *answer, .isSure = true});
+    return turn;
+}
+
 Json contextTurn(const ScreenQuestion& question, ScreenAnswer answer, const Json& context)
 {
-    const Json plan = context.is_object() ? context.value("active_plan", Json()) : Json();
-    Json turn{{"context_patch",
-        {{"recent_events", Json::array({toJson("Asked about the screen: " + question.text)})}}}};
-    const Wish wish = Wish::in(question.text);
-    if (wish.kind == Wish::Kind::Plan && !wish.subject.isEmpty()) {
-        turn["plan_patch"] = planPatch(question.text);
-        answer.text = "Here is a plan. It begins with: "
-            + textOf(turn["plan_patch"]["steps"][0], "label_text") + ".";
-    } else if (wish.kind == Wish::Kind::StepDone) {
-        turn["plan_patch"] = progressPatch(plan);
-        if (const Json& patch = turn["plan_patch"]; !patch.is_null())
-            answer.text = patch["action"] == "complete"
-                ? "Well done, that was the last step."
-                : "Well done. Next: " + textOf(patch["updated_steps"][1], "label_text") + ".";
-    }
-    turn["screen_analysis"] = analysis(answer);
-    return turn;
+    if (const auto turn = planTurn(question.text, context.is_object() ? context : Json::object()))
+        return *turn;
+    if (isChinese(question.text)) answer.text = knowsOnlyEnglish;
+    return {
+        {"context_patch",
+            {{"recent_events", Json::array({toJson("Asked about the screen: " + question.text)})}}},
+        {"screen_analysis", analysis(answer)}};
 }
 
 // The question in a prompt to the provider itself, with its picture.

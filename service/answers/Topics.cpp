@@ -7,29 +7,70 @@
 
 #include <QFile>
 
-const Topic& Topic::of(const QString& text)
+namespace {
+
+const std::vector<Topic>& topics()
 {
-    static const auto topics = [] {
+    static const auto all = [] {
         QFile file(":/answers/topics.json");
         if (!file.open(QFile::ReadOnly)) throw std::runtime_error("topics.json is missing");
         return fromJson<std::vector<Topic>>(parseJson(file.readAll()));
     }();
-    const Topic* found = &topics.back();
-    qsizetype place = text.size();
-    for (const Topic& topic : topics) {
+    return all;
+}
+
+struct Mention {
+    const Topic* topic = nullptr;
+    qsizetype start = 0;
+    qsizetype end = 0;
+};
+
+Mention firstIn(const QString& text, qsizetype from)
+{
+    Mention first;
+    for (const Topic& topic : topics()) {
         if (topic.name.isEmpty()) continue;
-        if (const auto match = anyCase(topic.words).match(text);
-            match.hasMatch() && match.capturedStart() < place) {
-            found = &topic;
-            place = match.capturedStart();
-        }
+        const auto match = anyCase(topic.words).match(text, from);
+        if (match.hasMatch() && (!first.topic || match.capturedStart() < first.start))
+            first = {&topic, match.capturedStart(), match.capturedEnd()};
     }
-    return *found;
+    return first;
+}
+
+}
+
+const Topic& Topic::of(const QString& text)
+{
+    Mention found = firstIn(text, 0);
+    if (!found.topic) return topics().back();
+    for (Mention next = found; next.topic && next.start <= found.end + 1;
+        next = firstIn(text, found.end))
+        found = next;
+    return *found.topic;
+}
+
+const Topic* Topic::with(const QString& stepLabel)
+{
+    const auto found =
+        std::ranges::find_if(topics(), [&](const Topic& topic) { return topic.step(stepLabel); });
+    return found == topics().end() ? nullptr : &*found;
+}
+
+const TopicStep* Topic::step(const QString& label) const
+{
+    const auto found = std::ranges::find(steps, label, &TopicStep::label);
+    return found == steps.end() ? nullptr : &*found;
 }
 
 QRegularExpression anyCase(const QString& pattern)
 {
     return QRegularExpression(pattern, QRegularExpression::CaseInsensitiveOption);
+}
+
+bool isChinese(const QString& text)
+{
+    static const QRegularExpression character("\\p{Han}");
+    return text.contains(character);
 }
 
 QString subjectOf(const QString& request)
@@ -47,12 +88,11 @@ QString subjectOf(const QString& request)
 
 QString titleOf(const QString& request)
 {
-    static const auto article = anyCase("^(?:an?|the|my|our)\\s+");
+    static const auto article = anyCase("^(?:an?|the|my|our)\\s+(?!own\\b)");
     static const QRegularExpression lastWord("[\\s,]+\\S*$");
     QString title = subjectOf(request).remove(article).trimmed();
     if (title.size() > 60) title = firstCharacters(title, 60).remove(lastWord);
-    if (!title.isEmpty()) title[0] = title[0].toUpper();
-    return title;
+    return capitalized(title);
 }
 
 QString stepID(const QString& label)
@@ -65,8 +105,27 @@ QString stepID(const QString& label)
     return id.isEmpty() ? "item-" + QString::number(qHash(label), 16) : id;
 }
 
-QString quotedAtEnd(const QString& text)
+QString explained(const QString& stepLabel, const QString& detail)
+{
+    const Topic* const topic = detail.isEmpty() ? Topic::with(stepLabel) : nullptr;
+    const QString known = topic ? topic->step(stepLabel)->detail : detail;
+    return asSentence(stepLabel) + " "
+        + (known.isEmpty() ? "I know no more about it." : asSentence(known));
+}
+
+QString capitalized(QString text)
+{
+    if (!text.isEmpty()) text[0] = text[0].toUpper();
+    return text;
+}
+
+QString asSentence(const QString& text)
 {
     static const QRegularExpression end("[.!?…。！？]\"?$");
-    return "\"" + text + (text.contains(end) ? "\"" : "\".");
+    return text.contains(end) ? text : text + ".";
+}
+
+QString quotedAtEnd(const QString& text)
+{
+    return "\"" + text + (asSentence(text) == text ? "\"" : "\".");
 }

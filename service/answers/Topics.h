@@ -39,8 +39,11 @@ struct Topic {
     std::vector<TopicStep> steps;
     std::vector<TopicSource> sources;
 
-    // The topic whose word comes first in the text.
+    // The topic whose word comes first in the text; a "video app" is an app.
     static const Topic& of(const QString& text);
+    // The one that a step is from; null for a step of somebody's own.
+    static const Topic* with(const QString& stepLabel);
+    const TopicStep* step(const QString& label) const;
 
     static void fields(auto& self, auto&& field)
     {
@@ -54,6 +57,10 @@ struct Topic {
 // Patterns for what people say.
 QRegularExpression anyCase(const QString& pattern);
 
+// The rules know only English. Who writes Chinese is told so in Chinese.
+inline const QString knowsOnlyEnglish = "我只聽得懂英文。請用英文說或輸入。";
+bool isChinese(const QString& text);
+
 // What a request is about: "blog" in "Make a plan for a blog, please."
 QString subjectOf(const QString& request);
 // As the title of a plan or a project: "Blog".
@@ -61,5 +68,11 @@ QString titleOf(const QString& request);
 // The id of a step or project: "choose-the-subject".
 QString stepID(const QString& label);
 
-// In quotation marks, as the end of a sentence: with one full stop or the like, not two or none.
+// The step, and the sentence that comes with it.
+QString explained(const QString& stepLabel, const QString& detail);
+
+QString capitalized(QString text);
+// With one full stop or the like at the end, not two or none.
+QString asSentence(const QString& text);
+// The same for words in quotation marks.
 QString quotedAtEnd(const QString& text);

@@ -11,8 +11,8 @@ using enum Wish::Kind;
 constexpr std::size_t longestPair = 24; // words of two requests in one breath
 constexpr qsizetype longestText = 600; // characters; of a longer one only the beginning is read
 
-// The ear expects only what narrow patterns say.
-enum class Net { Narrow, Wide };
+// The ear expects only what narrow patterns say, and seldom what few people say.
+enum class Net { Narrow, Rare, Wide };
 
 struct Rule {
     Wish::Kind kind;
@@ -114,6 +114,34 @@ const std::vector<Rule> rules = {
             "(is|feels|seems)|) (|||way|a bit|a little|far|all|still) (too {too big}|too {too "
             "big}|too much (at once|for me|for one step)|a bit much)",
             "{please} add more (detail|details|steps) (to {the} {plan}|)"}},
+    {SkipStep,
+        {"{let us} skip ({this step}|{this step}|)",
+            "((i|we) (will|) skip {this step}|{let us} (leave {this step} out|pass on {this "
+            "step}))"},
+        Net::Rare},
+    {ReopenStep,
+        {"({please} undo (that|it|{this step}|)|{please} take (that|it) back)",
+            "{please} ((reopen|untick|uncheck) {this step}|(mark|set) {this step} (as|to) "
+            "(open|not {done}|undone|unfinished)|go back (a|one) step|go back to the "
+            "(last|previous) {step})",
+            "i (ticked|checked|marked) {this step} (off|) (by (mistake|accident)|too early)"},
+        Net::Rare},
+    {AddStep,
+        {"{please} add (a|another|one more) (step|step|task|item) ((to|called|for|about|) "
+         "{errand}|)",
+            "{please} (add|put) {errand} (to|on|in) {the} {plan}"},
+        Net::Rare},
+    {RemoveStep,
+        {"{please} (remove|delete|drop|leave out|take out|cross out) ((this|that) "
+         "(step|task|item)|the ({subject} (step|task|item)|(step|task|item) "
+         "(about|with|for|called|to) {subject}))"},
+        Net::Rare},
+    {Progress,
+        {"(how far (along|) (am i|are we) (along|in|with (it|this|{the} {plan})|)|what is my "
+         "progress)",
+            "(how many {pieces} (are|do i have|have i) (left|{done}|done|to go|still open) (to "
+            "do|)|how am i doing|how much (have i done|of {the} {plan} is {done}))"},
+        Net::Rare},
     {NextStep,
         {"(what is next|what is next|what (should|do) i do (now|next)|where do i "
          "(start|begin)|what comes next|what is the next step)",
@@ -201,8 +229,11 @@ const std::vector<Rule> rules = {
             "(steps|checklist|to do list) {for}",
             "{please} (show|show me|open|bring back|bring up) (the|my|our) plan"}},
     {Plan,
-        {"({make}|{make}|{show}) a {kind of} plan ({for}|{for}|{for}|)", "{i mean to} {deed}",
-            "{i mean to} {deed}",
+        {"({make}|{make}|{show}) a {kind of} plan ({for}|{for}|{for}|)",
+            "(a plan|{i mean to} (choose|pick|find|start|begin|do|work on) (my own|a new|another|a "
+            "different) (project|project|goal|idea)|(i have|start from|start with|) my own "
+            "(project|goal|idea))",
+            "{i mean to} {deed}", "{i mean to} {deed}",
             "({please}|{i mean to}) (plan|plan|plan out|map out|outline) (for|||) {project}",
             "({make}|{show}) a {kind of} (roadmap|road "
             "map|strategy|schedule|outline|timeline|project) {for}",
@@ -449,6 +480,31 @@ bool leadsUpToRequest(const QString& text)
     return !words.holdBack() || reason.subjectIn(words);
 }
 
+// "Make a plan for it" is about what was said before.
+Wish withSubject(Wish wish, const QString& before)
+{
+    static const QRegularExpression noSubject(
+        "^(?:it|this|that|them|me|us)?$", QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression end("[\\s,.;:!?]+$");
+    if (wish.kind == Plan && wish.subject.contains(noSubject))
+        wish.subject = QString(before).remove(end);
+    return wish;
+}
+
+// What only the answer before it makes a request: after "Well done" a denial takes the step back,
+// and after the question for a goal a thing or a deed is one.
+std::optional<Wish> answerIn(const QString& text, const QString& answerBefore)
+{
+    static const Wording denial("((i|we) (have not|did not) {whatever}|(i am|{this step} is|) not "
+                                "{whatever}|(that|it|this) was (a mistake|wrong|not {whatever}))");
+    static const Wording goal("(it is|it is about|maybe|) {named}");
+    const PlainWords words(text);
+    if (answerBefore.startsWith("Well done") && denial.subjectIn(words)) return Wish{ReopenStep};
+    if (answerBefore.contains(Wish::askingForGoal))
+        if (const auto subject = goal.subjectIn(words)) return Wish{Plan, *subject};
+    return std::nullopt;
+}
+
 // Speech has no commas: "done with that what's next". Both parts have to be requests, unless the
 // second begins as only a request does: "my exam is in May can you make a plan".
 std::optional<Wish> firstOfTwoIn(const QString& text)
@@ -467,7 +523,9 @@ std::optional<Wish> firstOfTwoIn(const QString& text)
                 || quoting.subjectIn(PlainWords(before))))
             continue;
         if (const auto second = wholeWishIn(behind); second.isRequest())
-            return !first.isRequest() || isCourtesy(first) ? second : first;
+            return first.isRequest() && !isCourtesy(first)
+                ? first
+                : withSubject(second, first.isRequest() ? QString() : before);
     }
     return std::nullopt;
 }
@@ -478,10 +536,12 @@ std::optional<Wish> firstAmongOthersIn(const QString& text)
     static const QRegularExpression clauseEnd(
         "(?<=[,.;:!?])\\s|\n|\\s[-–—]\\s|\\s(?=because\\s|so (?:that|i|we)\\s)");
     std::optional<Wish> found;
+    QString before;
     for (const QString& clause : text.split(clauseEnd)) {
         const auto wish = wholeWishIn(clause);
+        if (wish.kind == Unknown) before = clause;
         if (wish.isRequest()) {
-            if (!found || isCourtesy(*found)) found = wish;
+            if (!found || isCourtesy(*found)) found = withSubject(wish, before);
         } else if (found ? PlainWords(clause).holdBack() : !leadsUpToRequest(clause)) {
             return std::nullopt;
         }
@@ -491,24 +551,26 @@ std::optional<Wish> firstAmongOthersIn(const QString& text)
 
 }
 
-Wish Wish::in(const QString& said)
+Wish Wish::in(const QString& said, const QString& answerBefore)
 {
     const QString text = firstCharacters(said, longestText);
-    const auto whole = wholeWishIn(text);
+    const auto whole = withSubject(wholeWishIn(text), {});
     if (whole.isRequest()) return whole;
     if (const auto wish = firstOfTwoIn(text)) return *wish;
     if (const auto wish = firstAmongOthersIn(text)) return *wish;
-    return whole;
+    return answerIn(text, answerBefore).value_or(whole);
 }
 
 std::vector<const char*> Wish::patterns()
 {
     constexpr int weightOfFirst = 14;
+    constexpr int weightOfRare = 3;
     constexpr int weightOfDenials = 3;
     std::vector<const char*> patterns;
     for (const Rule& rule : rules) {
         if (rule.net == Net::Wide) continue;
-        patterns.insert(patterns.end(), weightOfFirst - 1, rule.patterns.front().c_str());
+        patterns.insert(patterns.end(), (rule.net == Net::Rare ? weightOfRare : weightOfFirst) - 1,
+            rule.patterns.front().c_str());
         for (const std::string& pattern : rule.patterns)
             patterns.insert(
                 patterns.end(), rule.kind == Denial ? weightOfDenials : 1, pattern.c_str());

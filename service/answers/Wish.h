@@ -19,7 +19,12 @@ struct Wish {
         SplitPlan,
         Steps,
         StepDone,
+        SkipStep,
+        ReopenStep,
+        AddStep,
+        RemoveStep,
         NextStep,
+        Progress,
         ExplainStep,
         Guide,
         Screen,
@@ -35,7 +40,11 @@ struct Wish {
     Kind kind = Kind::Unknown;
     QString subject = {}; // where one is named: "blog" in "Make a plan for a blog, please."
 
-    static Wish in(const QString& text);
+    // The question that may be answered with a mere "My thesis".
+    static inline const QString askingForGoal = "What do you want to make or learn?";
+
+    // What was answered before may tell what is meant.
+    static Wish in(const QString& text, const QString& answerBefore = {});
     // Whether there is anything to do but to take note of it.
     bool isRequest() const
     {

@@ -49,12 +49,13 @@ const QString describingWord =
     "(?:(?!(?:i|you|we|he|she|they|it|to|from) |" + undoing + ")" + freeWord + ")";
 
 // What may stand before and behind any request.
-const QString opening =
-    "(?:and )?(?:(?:okay|all "
+const QString openingWord =
+    "(?:okay|all "
     "right|so|well|now|then|oh|hey|hi|hello|yes|yeah|yep|great|good|cool|perfect|nice|right|hmm|"
     "sorry|thanks|thank you|today|first|quillfern|i think|i guess|i believe|looks "
     "like|yup|sure|awesome|excellent|fine|anyway|also|but|huh|wait|hang on|ugh|oops|listen|excuse "
-    "me|by way|quick question|do me favor and|go ahead and) )*";
+    "me|by way|quick question|do me favor and|go ahead and) ";
+const QString opening = "(?:and )?(?:" + openingWord + ")*";
 const QString closing =
     "(?:(?:now|right now|for now|then|again|here|too|for me|for us|thanks|thank you|okay|though|at "
     "all|successfully|instead|as well|at last|real quick|right away|for "
@@ -212,6 +213,15 @@ const std::map<QString, List> lists = {
         {"({deed}|{deed}|{deed}|(read|write|exercise|walk|practice|draw|run) every day)",
             "(" + namingWord + "+)"}},
     {"subject", {"({thing}|{thing}|{thing}|{thing} {purpose}|{doing})", "(" + namingWord + "+)"}},
+    // The answer to a question for one
+    {"named",
+        {"{thing}",
+            "((?!" + openingWord
+                + "|(?:i|you|he|she|it|we|they|there|what|why|how|who|where|when|which|is|are|was|"
+                  "were|do|does|did|can|could|will|would|should|let|any|anything|something|"
+                  "whatever|"
+                  "same) )"
+                + noProject + "(?:" + namingWord + "){1,8})"}},
     {"project", {"{thing}", "(" + noProject + namingWord + "+)"}},
     {"doing",
         {"(learning {skill}|(building|making|writing|starting|setting up|organizing) "
@@ -243,6 +253,7 @@ const std::map<QString, List> lists = {
     {"question", {"(what|why|where|which|how|is|are|does|do (you|i)|can|could|any)"}},
     {"any deed",
         {"{deed}", "((?!(?:know|feel|look|do|say|get (?:there|home|to)) )" + freeWord + "{2,})"}},
+    {"errand", {"({goal}|(call|ask|rehearse with) {people})", "(" + askedWord + "+)"}},
     {"some", {"({thing}|{topic})", freeWord + "+"}},
     {"more", {"", freeWord + "*"}},
     {"anything", {"", askedWord + "*"}},
@@ -250,7 +261,7 @@ const std::map<QString, List> lists = {
 
     // What the ear expects in the open lists
     {"thing",
-        {"(a|a|my|my|our|the|a {kind}|my {kind}|) (blog|website|web site|home "
+        {"(a|a|my|my|our|the|a {kind}|my {kind}|) (blog|website|website|web site|home "
          "page|portfolio|landing "
          "page|video|clip|trailer|app|program|tool|product|startup|presentation|talk|speech|pitch|"
          "interview|job interview|job application|resume|course|exam|book|game|shop|online "

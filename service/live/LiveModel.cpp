@@ -9,6 +9,8 @@
 
 namespace {
 
+constexpr qsizetype longestCardTitle = 48; // characters
+
 // The rest of the line that begins with the label.
 QString lineAfter(const QString& label, const QString& text)
 {
@@ -16,33 +18,31 @@ QString lineAfter(const QString& label, const QString& text)
     return start < 0 ? QString() : text.mid(start + label.size()).section('\n', 0, 0).trimmed();
 }
 
-PlanText planOf(const QString& title, const QStringList& labels)
+PlanText planOf(const QString& title, const std::vector<TopicStep>& steps)
 {
     PlanText plan{.title = title};
-    for (const QString& label : labels)
-        plan.tasks.push_back({stepID(label), label, plan.tasks.empty() ? "active" : "pending"});
+    for (const TopicStep& step : steps)
+        plan.tasks.push_back({stepID(step.label), step.label, step.detail,
+            plan.tasks.empty() ? "active" : "pending"});
     return plan;
 }
 
-QStringList stepsFor(const QString& subject)
-{
-    QStringList labels;
-    for (const TopicStep& step : Topic::of(subject).steps) labels += step.label;
-    return labels;
-}
+// The steps of a numbered list, each with its command and its detail where it has them. In a plan
+// a colon belongs to the step.
+const QRegularExpression guideStep(
+    "^\\d+\\. (?!\\[|id=)(.+?)(?:: (.+?))?(?|\\.? - (.+)|\\. (.+)|\\.?)$");
+const QRegularExpression planStep("^\\d+\\. (.+?)()(?: - (.+))?$");
 
-// In a guide's instructions a command may follow the step, in a plan its explanation.
-const QRegularExpression guideStep("^\\d+\\. (.+?)(?: - |[:.](?: |$)|$)");
-const QRegularExpression planStep("^\\d+\\. (.+?)(?: - |$)");
-
-// The steps that a numbered list names.
-QStringList stepsIn(const QString& text, const QRegularExpression& step)
+std::vector<TopicStep> stepsIn(const QString& text, const QRegularExpression& form)
 {
-    QStringList labels;
-    for (const QString& line : text.split('\n'))
-        if (const auto match = step.match(line); match.hasMatch() && labels.size() < 9)
-            labels += match.captured(1);
-    return labels;
+    std::vector<TopicStep> steps;
+    for (const QString& line : text.split('\n')) {
+        const auto match = form.match(line);
+        if (!match.hasMatch() || steps.size() == 9) continue;
+        steps.push_back({match.captured(1), match.captured(3), std::nullopt});
+        if (match.capturedLength(2) > 0) steps.back().copyable = match.captured(2);
+    }
+    return steps;
 }
 
 const char* intentOf(const QString& question)
@@ -58,12 +58,16 @@ void LiveModel::prepare(const QString& instructions, std::set<QString> tools)
 {
     m_instructions = instructions;
     m_tools = std::move(tools);
+    m_guide = stepsIn(instructions, guideStep);
     if (PlanText plan = PlanText::in(instructions); !plan.tasks.empty()) m_plan = plan;
-    if (const QString id = lineAfter("- challengeID: ", instructions); !id.isEmpty())
+    if (const QString id = lineAfter("- challengeID: ", instructions); !id.isEmpty()) {
         m_challengeID = id;
-    static const QRegularExpression openStep("\\[pending\\] id=(\\S+) — ");
+        m_challengeTitle = lineAfter("- Title: \"", instructions).section('"', 0, 0);
+        m_challengeSteps.clear();
+    }
+    static const QRegularExpression openStep("\\[pending\\] id=(\\S+) — (.*)");
     for (const auto& match : openStep.globalMatch(instructions))
-        m_openChallengeSteps += match.captured(1);
+        m_challengeSteps.push_back({match.captured(1), match.captured(2), {}, "pending"});
 }
 
 std::vector<const char*> LiveModel::phrases() { return Wish::patterns(); }
@@ -76,10 +80,14 @@ std::optional<LiveTurn> LiveModel::answer(const QString& text)
         return behind.isEmpty() ? std::nullopt : answer(behind);
     }
     if (PlanText plan = PlanText::in(text); !plan.tasks.empty()) m_plan = plan;
-    if (!text.startsWith("[quillfern ")) return grant(text);
-    for (const MessageRule& rule : messageRules)
-        if (text.contains(anyCase(rule.words))) return rule.turn(*this, text);
-    return std::nullopt;
+    std::optional<LiveTurn> turn;
+    if (!text.startsWith("[quillfern "))
+        turn = grant(text);
+    else
+        for (const MessageRule& rule : messageRules)
+            if (!turn && text.contains(anyCase(rule.words))) turn = rule.turn(*this, text);
+    if (turn) m_lastSpeech = turn->speech;
+    return turn;
 }
 
 LiveTurn LiveModel::answerSpeech(const QString& words)
@@ -90,7 +98,7 @@ LiveTurn LiveModel::answerSpeech(const QString& words)
     if (turn.calls.empty() && !m_hasToldItsLanguage
         && m_instructions.contains("respond in Taiwan Traditional Chinese")) {
         m_hasToldItsLanguage = true;
-        turn.speech = "我只聽得懂英文。請說英文，或用打字告訴我。";
+        turn.speech = knowsOnlyEnglish;
     }
     return turn;
 }
@@ -103,13 +111,16 @@ QString LiveModel::speechAfter(const LiveTurn& turn, const std::vector<Json>& re
         if (textOf(response, "result") == "error")
             speech = turn.calls[index].name == "web_search" ? "I could not search the web."
                                                             : "That did not work.";
-        if (const QString id = textOf(response, "challenge_id"); !id.isEmpty()) {
-            m_challengeID = id;
-            m_openChallengeSteps.clear();
-            for (const Json& week : turn.calls[index].arguments.value("milestones", Json::array()))
-                for (const Json& checkpoint : week.value("checkpoints", Json::array()))
-                    for (const Json& step : checkpoint.value("steps", Json::array()))
-                        m_openChallengeSteps += textOf(step, "id");
+        if (const QString id = textOf(response, "challenge_id"); !id.isEmpty())
+            beginChallenge(id, turn.calls[index].arguments);
+        // What the bar shows counts: behind the last step of a checkpoint comes the next one.
+        if (const auto shown = PlanText::in(textOf(response, "current_plan")); shown.current()) {
+            const QString next = shown.current()->label;
+            if (!m_plan.current())
+                speech = "Well done. Next: " + asSentence(next);
+            else if (m_plan.current()->label != next)
+                speech = "Next: " + asSentence(next);
+            m_plan = shown;
         }
         if (const Json sources = response.value("sources", Json::array()); !sources.empty())
             speech = "I found \"" + textOf(sources[0], "title") + "\".";
@@ -117,12 +128,33 @@ QString LiveModel::speechAfter(const LiveTurn& turn, const std::vector<Json>& re
     return speech;
 }
 
+void LiveModel::beginChallenge(const QString& id, const Json& challenge)
+{
+    m_challengeID = id;
+    m_challengeTitle = textOf(challenge, "title");
+    m_challengeSteps.clear();
+    m_plan = {.title = m_challengeTitle};
+    for (const Json& week : challenge.value("milestones", Json::array()))
+        for (const Json& checkpoint : week.value("checkpoints", Json::array())) {
+            for (const Json& step : checkpoint.value("steps", Json::array()))
+                m_challengeSteps.push_back(
+                    {textOf(step, "id"), textOf(step, "text"), {}, "pending"});
+            // The bar shows the steps of one checkpoint.
+            if (m_plan.tasks.empty()) m_plan.tasks = m_challengeSteps;
+        }
+}
+
 LiveTurn LiveModel::grant(const QString& text)
 {
     using enum Wish::Kind;
     const Json question = toJson(text);
     const Topic& topic = Topic::of(text);
-    const Wish wish = Wish::in(text);
+    const Wish wish = Wish::in(text, m_lastSpeech);
+    // Who has just opened a guide and says what it is for means the guide, unless they ask for a
+    // plan.
+    if (m_isOpening && (wish.kind == Plan || wish.kind == Unknown) && isAboutPlan(text)
+        && !text.contains(anyCase("\\bplan\\b")))
+        return {.speech = whatNext() + " " + currentStep().detail};
     switch (wish.kind) {
     case Denial:
     case Nothing:
@@ -138,26 +170,32 @@ LiveTurn LiveModel::grant(const QString& text)
     case EndForToday:
         return {.speech = "All right. Press End, and I sum up what we did."};
     case Plan:
-        return call("draft_or_update_plan", {{"question", question}, {"planAction", "create"}},
+        if (wish.subject.isEmpty()) return {.speech = Wish::askingForGoal};
+        m_change.reset();
+        return draftPlan("create",
+            Wish::in(text).kind == Plan ? text : "Make a plan for " + wish.subject,
             "One moment, I am working on the plan.");
+    case StepDone:
+    case SkipStep:
+    case ReopenStep:
     case SplitPlan:
-        if (!m_plan.current()) return {.speech = "There is no open step that I could split."};
-        return call("draft_or_update_plan", {{"question", question}, {"planAction", "rewrite"}},
-            "One moment, I am changing the plan.");
+    case AddStep:
+    case RemoveStep:
+    case NextStep:
+    case Progress:
+        return changePlan(wish, text);
     case Steps:
         // Who names no subject means the plan that is there.
-        if (!wish.subject.isEmpty()) m_plan = planOf(titleOf(text), stepsFor(text));
-        if (m_plan.tasks.empty()) return speakOfNextStep();
-        return showPlan("Here are the steps. " + speakOfNextStep().speech);
-    case StepDone:
-        return finishStep();
-    case NextStep:
-        return speakOfNextStep();
+        if (!wish.subject.isEmpty() && !isAboutPlan(text))
+            m_plan = planOf(titleOf(text), topic.steps);
+        if (m_plan.tasks.empty()) return {.speech = whatNext()};
+        return showPlan("Here are the steps. " + whatNext());
     case ExplainStep:
         return showCurrentCard();
     case Guide:
-        if (wish.subject.isEmpty() && topic.name.isEmpty()) return showCurrentCard();
-        return showCard(topic.steps.front().label, topic);
+        if ((wish.subject.isEmpty() && topic.name.isEmpty()) || isAboutPlan(text))
+            return showCurrentCard();
+        return showCard(topic.steps.front());
     case Screen:
         return call("analyze_screen_in_detail", {{"question", question}}, "Let me look closely.");
     case Thinking:
@@ -177,24 +215,29 @@ LiveTurn LiveModel::grant(const QString& text)
     case Search:
         return search(subjectOf(text));
     case HidePlan:
-        m_plan = {};
         return call("update_live_todo_plan", {{"hidePlan", true}}, "The plan is gone.");
     case HideGuide:
+        m_showsCard = false;
         return call("update_live_guide_overlay", {{"hidePanel", true}}, "The card is gone.");
     case HideChips:
         return call("set_adaptive_bar_quick_actions", {{"hideActions", true}}, "They are gone.");
     case Unknown:
         break;
     }
+    if (isChinese(text)) return {.speech = knowsOnlyEnglish};
+    if (m_plan.current())
+        return {.speech = "I have no rule for that. Say \"What's next?\", for example."};
     if (topic.name.isEmpty())
-        return {.speech = "I have no rule for that. Ask me for a plan, for example."};
+        return {.speech = "I have no rule for that. Say \"Make a plan for a blog\", for example."};
     return {.speech = "For that I would begin so: " + topic.steps.front().label + ". "
             + topic.steps.front().detail};
 }
 
-LiveTurn LiveModel::call(const char* tool, Json arguments, const QString& speech) const
+LiveTurn LiveModel::call(const char* tool, Json arguments, const QString& speech)
 {
     if (!m_tools.contains(tool)) return {.speech = "I have no tool for that in this session."};
+    // Or the program takes a plan that is shown again, after "undo", for a repeated call.
+    arguments["callNumber"] = ++m_callCount;
     return {.calls = {{tool, std::move(arguments)}}, .speech = speech};
 }
 
@@ -203,32 +246,60 @@ LiveTurn LiveModel::showPlan(const QString& speech)
     return call("update_live_todo_plan", m_plan.toolArguments(), speech);
 }
 
-LiveTurn LiveModel::finishStep()
+// Other steps are the planner's work.
+LiveTurn LiveModel::draftPlan(const char* action, const QString& question, const QString& speech)
 {
-    if (!m_plan.current()) return {.speech = "Well done. What comes next?"};
-    m_plan.finishCurrent();
-    const auto* next = m_plan.current();
-    return showPlan(
-        next ? "Well done. Next: " + next->label + "." : "Well done, that was the last step.");
+    m_isOpening = false;
+    return call(
+        "draft_or_update_plan", {{"question", toJson(question)}, {"planAction", action}}, speech);
+}
+
+LiveTurn LiveModel::changePlan(const Wish& wish, const QString& question)
+{
+    static const std::map<Wish::Kind, const char*> newSteps{{Wish::Kind::SplitPlan, "rewrite"},
+        {Wish::Kind::AddStep, "add_steps"}, {Wish::Kind::RemoveStep, "remove_steps"}};
+    PlanText plan = m_plan;
+    const QString speech = *plan.grant(wish);
+    if (plan == m_plan) return {.speech = speech};
+    if (const auto action = newSteps.find(wish.kind); action != newSteps.end()) {
+        m_change = Change{plan, speech};
+        return draftPlan(action->second, question, "One moment, I am changing the plan.");
+    }
+    m_plan = plan;
+    m_isOpening = false;
+    std::erase_if(m_challengeSteps, [this](const PlanText::Task& step) {
+        return std::ranges::any_of(m_plan.tasks, [&step](const PlanText::Task& task) {
+            return task.label == step.label && !task.isOpen();
+        });
+    });
+    LiveTurn turn = showPlan(speech);
+    const QString end = m_challengeID.isEmpty() ? "All steps are done." : "This part is done.";
+    const TopicStep next = m_plan.current() ? currentStep() : TopicStep{m_plan.title, end, {}};
+    if (m_showsCard || next.copyable) addCard(turn, next);
+    return turn;
 }
 
 LiveTurn LiveModel::finishChallengeStep()
 {
-    if (m_challengeID.isEmpty() || m_openChallengeSteps.isEmpty())
+    if (!m_challengeID.isEmpty() && m_plan.current() && m_plan.title == m_challengeTitle)
+        return changePlan({Wish::Kind::StepDone}, {});
+    if (m_challengeID.isEmpty() || m_challengeSteps.empty())
         return {.speech = "You have no open step in a challenge."};
+    const QString id = m_challengeSteps.front().id;
+    m_challengeSteps.erase(m_challengeSteps.begin());
     return call("update_challenge_progress",
-        {{"challengeID", toJson(m_challengeID)},
-            {"completedStepIDs", Json::array({toJson(m_openChallengeSteps.takeFirst())})},
+        {{"challengeID", toJson(m_challengeID)}, {"completedStepIDs", Json::array({toJson(id)})},
             {"phaseInsight", "One step further. Keep the rhythm."}},
         "Well done. I noted one more step of your challenge.");
 }
 
 // It has no way to the web but the program's tool. The user's browser has one.
-LiveTurn LiveModel::search(const QString& query) const
+LiveTurn LiveModel::search(const QString& query)
 {
     if (m_tools.contains("web_search"))
         return call("web_search", {{"query", toJson(query)}, {"search_type", "instant"}},
             "I found nothing.");
+    m_showsCard = true;
     const QString link = "https://duckduckgo.com/?q=" + QUrl::toPercentEncoding(query);
     return call("update_live_guide_overlay",
         {{"showPanel", true}, {"titleText", "Search the web"}, {"linkTitleText", toJson(query)},
@@ -236,41 +307,76 @@ LiveTurn LiveModel::search(const QString& query) const
         "I can't search the web myself. This link does it in your browser.");
 }
 
-// A step as a card, with what can be copied or opened for it. The command stands in the session's
-// instructions or belongs to the topic.
-LiveTurn LiveModel::showCard(const QString& label, const Topic& topic) const
+// A step as a card, with what can be copied or opened for it.
+LiveTurn LiveModel::showCard(const TopicStep& step)
 {
-    QString command = lineAfter(label + ": ", m_instructions);
-    QString detail;
-    const auto known = std::ranges::find(topic.steps, label, &TopicStep::label);
-    if (known != topic.steps.end()) {
-        detail = known->detail;
-        if (command.isEmpty()) command = known->copyable.value_or(QString());
-    }
-    Json arguments{{"showPanel", true}, {"titleText", toJson(label)}};
-    if (!detail.isEmpty()) arguments["bodyText"] = toJson(detail);
-    if (!command.isEmpty()) {
+    m_showsCard = true;
+    const bool isLong = step.label.size() > longestCardTitle;
+    Json arguments{{"showPanel", true}, {"titleText", toJson(isLong ? m_plan.title : step.label)},
+        {"bodyText", toJson(isLong ? step.label : step.detail)}};
+    if (step.copyable) {
         arguments["copyableTitleText"] = "Command";
-        arguments["copyableText"] = toJson(command);
-    } else {
-        arguments["linkTitleText"] = toJson(topic.sources.front().title);
-        arguments["linkURL"] = toJson(topic.sources.front().url);
+        arguments["copyableText"] = toJson(*step.copyable);
+    } else if (const Topic* const topic = Topic::with(step.label)) {
+        arguments["linkTitleText"] = toJson(topic->sources.front().title);
+        arguments["linkURL"] = toJson(topic->sources.front().url);
     }
-    return call("update_live_guide_overlay", arguments, (label + ". " + detail).trimmed());
+    return call("update_live_guide_overlay", arguments, explained(step.label, step.detail));
+}
+
+void LiveModel::addCard(LiveTurn& turn, const TopicStep& step)
+{
+    const LiveTurn card = showCard(step);
+    turn.calls.insert(turn.calls.end(), card.calls.begin(), card.calls.end());
 }
 
 LiveTurn LiveModel::showCurrentCard()
 {
-    const Topic& topic = Topic::of(m_plan.title);
-    const auto* task = m_plan.current();
-    return showCard(task ? task->label : topic.steps.front().label, topic);
+    return m_plan.current() ? showCard(currentStep()) : LiveTurn{.speech = whatNext()};
 }
 
-LiveTurn LiveModel::speakOfNextStep()
+LiveTurn LiveModel::answerChip(const QString& text)
 {
-    if (const auto* task = m_plan.current()) return {.speech = "Next: " + task->label + "."};
-    return {.speech = "Tell me what you want to make, and I will name the first step."};
+    const QString action = lineAfter("\nAction id: ", text);
+    const QString card = text.section("visible native action card:", 1).section("\n\n", 0, 0);
+    if (action == "next") return changePlan({Wish::Kind::StepDone}, {});
+    if (action == "summarize") return changePlan({Wish::Kind::Progress}, {});
+    if (!m_plan.current())
+        return {.speech = "You can say \"Make a plan for a blog\", \"What's on my screen?\" or "
+                          "\"Start a challenge to learn Spanish\"."};
+    if (action == "giveOptions")
+        return {.speech = "You can say \"Done\", \"Skip this step\", \"Split the plan\" or \"I "
+                          "don't understand this step\"."};
+    // Somebody may have turned to another step than the one under way.
+    const auto shown = std::ranges::find_if(
+        m_plan.tasks, [&card](const PlanText::Task& task) { return card.contains(task.label); });
+    if (shown != m_plan.tasks.end()) return {.speech = explained(shown->label, shown->detail)};
+    if (card.contains("Title: ") && !card.contains(m_plan.title))
+        return {.speech = "I know no more about this than what you see."};
+    return {.speech = explained(m_plan.current()->label, m_plan.current()->detail)};
 }
+
+bool LiveModel::isAboutPlan(const QString& text) const
+{
+    const Topic& topic = Topic::of(text);
+    return m_plan.current()
+        && ((!topic.name.isEmpty() && &topic == &Topic::of(m_plan.title))
+            || titleOf(text).compare(m_plan.title, Qt::CaseInsensitive) == 0);
+}
+
+TopicStep LiveModel::currentStep() const
+{
+    TopicStep step{m_plan.current()->label, m_plan.current()->detail, {}};
+    const auto own = std::ranges::find(m_guide, step.label, &TopicStep::label);
+    const Topic* const topic = Topic::with(step.label);
+    if (own != m_guide.end())
+        step.copyable = own->copyable;
+    else if (topic)
+        step.copyable = topic->step(step.label)->copyable;
+    return step;
+}
+
+QString LiveModel::whatNext() { return *m_plan.grant({Wish::Kind::NextStep}); }
 
 const std::vector<LiveModel::MessageRule> LiveModel::messageRules = {
     {"^\\[quillfern end-of-session context supplement request\\]",
@@ -285,47 +391,45 @@ const std::vector<LiveModel::MessageRule> LiveModel::messageRules = {
         }},
     {"^\\[quillfern starter nudge\\]",
         [](LiveModel& model, const QString& text) -> LiveTurn {
-            if (text.contains("a plan under way")) return model.speakOfNextStep();
-            return {.speech = text.contains("hold-to-talk")
-                    ? "Hold the shortcut and tell me what you want to work on."
-                    : "What do you want to work on?"};
+            if (model.m_plan.current()) return {.speech = model.whatNext()};
+            return {.speech = Wish::askingForGoal
+                    + (text.contains("hold-to-talk") ? " Hold the shortcut and tell me." : "")};
         }},
     {"^\\[quillfern guide start request\\]",
         [](LiveModel& model, const QString& text) {
             const QString name = lineAfter("Name: ", text);
-            const QStringList steps = stepsIn(model.m_instructions, guideStep);
             if (model.m_plan.tasks.empty())
-                model.m_plan = planOf(name, steps.size() < 2 ? stepsFor(name) : steps);
-            LiveTurn turn = model.showPlan("Let us begin. " + model.speakOfNextStep().speech);
-            const LiveTurn card = model.showCurrentCard();
-            turn.calls.insert(turn.calls.end(), card.calls.begin(), card.calls.end());
+                model.m_plan =
+                    planOf(name, model.m_guide.size() < 2 ? Topic::of(name).steps : model.m_guide);
+            LiveTurn turn = model.showPlan("Let us begin. " + model.whatNext());
+            if (model.m_plan.current()) model.addCard(turn, model.currentStep());
             return turn;
         }},
     {"^\\[quillfern silent next-step request\\]",
-        [](LiveModel& model, const QString&) { return model.speakOfNextStep(); }},
+        [](LiveModel& model, const QString&) -> LiveTurn { return {.speech = model.whatNext()}; }},
     {"^\\[quillfern silent next-card request\\]",
         [](LiveModel& model, const QString&) { return model.showCurrentCard(); }},
-    {"^\\[quillfern adaptive-bar quick action\\][\\s\\S]*\nAction id: next\n",
-        [](LiveModel& model, const QString&) {
-            if (!model.m_plan.current()) return model.speakOfNextStep();
-            model.m_plan.finishCurrent();
-            return model.showPlan(model.speakOfNextStep().speech);
-        }},
     {"^\\[quillfern adaptive-bar quick action\\]",
-        [](LiveModel& model, const QString& text) -> LiveTurn {
-            const auto* task = model.m_plan.current();
-            const Topic& topic = Topic::of(task ? task->label : text.section('\n', 8));
-            return {.speech = topic.steps.front().detail + " "
-                    + (task ? "It belongs to: " + task->label + "." : "That is the short of it.")};
-        }},
+        [](LiveModel& model, const QString& text) { return model.answerChip(text); }},
     {"^\\[quillfern delegated [\\w ]+ result\\]",
         [](LiveModel& model, const QString& text) -> LiveTurn {
-            if (const QString title = lineAfter("\nPlan: ", text); !title.isEmpty())
-                model.m_plan = planOf(title, stepsIn(text, planStep));
-            return {.speech = text.section("Speakable answer: ", 1).section("\nSay only", 0, 0)};
+            const QString answer =
+                text.section("Speakable answer: ", 1).section("\nSay only", 0, 0);
+            const QString title = lineAfter("\nPlan: ", text);
+            const auto steps = stepsIn(text, planStep);
+            if (title.isEmpty() || steps.empty() || text.contains("The app did not apply")
+                || text.contains("conversation has moved to another plan"))
+                return {.speech = answer};
+            const auto change = std::exchange(model.m_change, std::nullopt);
+            const bool isThatChange = change && change->plan.title == title
+                && std::ranges::find_if(change->plan.tasks, &PlanText::Task::isOpen)->label
+                    == steps.front().label;
+            model.m_plan = isThatChange ? change->plan.shown() : planOf(title, steps);
+            return {.speech = isThatChange ? change->speech : answer};
         }},
     {"^\\[quillfern delegated [\\w ]+ status\\]",
         [](LiveModel&, const QString& text) -> LiveTurn {
-            return {.speech = text.section('\n', 1).trimmed()};
+            // What follows is meant for the model: "Tell the user …"
+            return {.speech = text.section('\n', 1).section(" Tell the user", 0, 0).trimmed()};
         }},
 };

@@ -2,10 +2,9 @@
 
 #include "LiveTurn.h"
 #include "service/answers/PlanText.h"
+#include "service/answers/Topics.h"
 
 #include <set>
-
-struct Topic;
 
 // The model behind both realtime sockets: fixed rules that answer a text, use each of the program's
 // tools, and remember the plan and the challenge of the conversation.
@@ -33,19 +32,38 @@ private:
 
     // Does what a person's text asks for.
     LiveTurn grant(const QString& text);
-    LiveTurn call(const char* tool, Json arguments, const QString& speech) const;
+    LiveTurn call(const char* tool, Json arguments, const QString& speech);
+    LiveTurn draftPlan(const char* action, const QString& question, const QString& speech);
     LiveTurn showPlan(const QString& speech);
-    LiveTurn finishStep();
+    LiveTurn changePlan(const Wish& wish, const QString& question);
+    void beginChallenge(const QString& id, const Json& challenge);
     LiveTurn finishChallengeStep();
-    LiveTurn search(const QString& query) const;
-    LiveTurn showCard(const QString& label, const Topic& topic) const;
+    LiveTurn search(const QString& query);
+    LiveTurn showCard(const TopicStep& step);
+    void addCard(LiveTurn& turn, const TopicStep& step);
     LiveTurn showCurrentCard();
-    LiveTurn speakOfNextStep();
+    LiveTurn answerChip(const QString& text);
+    // Whether the words name what the plan is about.
+    bool isAboutPlan(const QString& text) const;
+    // With its command, where it has one
+    TopicStep currentStep() const;
+    QString whatNext();
 
     QString m_instructions;
     bool m_hasToldItsLanguage = false;
     std::set<QString> m_tools;
+    std::vector<TopicStep> m_guide; // the steps in the instructions
     PlanText m_plan;
+    struct Change {
+        PlanText plan;
+        QString speech;
+    };
+    std::optional<Change> m_change; // that the planner is working on
+    QString m_lastSpeech;
+    bool m_isOpening = true; // until somebody does something to the plan
+    bool m_showsCard = false;
+    int m_callCount = 0;
     QString m_challengeID;
-    QStringList m_openChallengeSteps;
+    QString m_challengeTitle; // its project's plan has the same
+    std::vector<PlanText::Task> m_challengeSteps; // that are open
 };

@@ -6,6 +6,7 @@
 #include "backend/ProjectPlanClient.h"
 #include "backend/WorkingSessionSummaryClient.h"
 #include "base/JsonText.h"
+#include "projects/PlanSteps.h"
 #include "service/answers/ScreenAnswer.h"
 
 #include <QBuffer>
@@ -71,25 +72,38 @@ TEST_F(AnswersTest, PlansWhatIsAskedFor)
     EXPECT_EQ(std::get<ProjectPlanClarification>(plan(goal)).questions.size(), 2u);
     goal.forcePlan = true;
     EXPECT_TRUE(std::holds_alternative<ProjectPlanWorkingPlan>(plan(goal)));
+}
 
-    for (const char* const wish :
-        {"split the plan into smaller steps", "can you make it simpler"}) {
-        goal = {.goal = wish,
-            .background =
-                "Active plan v1: Pie\n1. [done] Buy flour\n2. [pending current] Bake it - Hot"};
-        const auto result = std::get<ProjectPlanWorkingPlan>(plan(goal));
-        EXPECT_FALSE(result.contextPatch->summaryText) << "the old one still holds";
-        const auto& changed = result.planPatch;
-        EXPECT_EQ(changed.titleText, "Pie");
-        ASSERT_EQ(changed.steps.size(), 2u);
-        EXPECT_EQ(changed.steps[1].labelText, "Finish this: Bake it");
+TEST_F(AnswersTest, ChangesThePlanThatItIsToldOf)
+{
+    // Behind the steps stand their details, as far as there is room.
+    const char* const background =
+        "Active plan v1: Pie\n1. [done] Buy flour\n2. [active current] Bake it\n3. [pending] Eat it"
+        "\n\nWorking summary: Pie.\n\nActive plan v1: Pie\n1. [done] Buy flour\n2. [active "
+        "current] Bake it - Hot\n3. [pending] Eat";
+    for (const auto& [wish, expected] : {std::pair("can you make it simpler",
+                                             "Prepare this: Bake it, Finish this: Bake it, Prepare "
+                                             "this: Eat it, Finish this: Eat it"),
+             {"Add a step: ask mum", "Bake it, Eat it, Ask mum"},
+             {"Remove the last step", "Bake it"}}) {
+        const auto result = plan({.goal = wish, .background = background});
+        const auto& patch = std::get<ProjectPlanWorkingPlan>(result).planPatch;
+        EXPECT_FALSE(std::get<ProjectPlanWorkingPlan>(result).contextPatch) << "the old one holds";
+        EXPECT_EQ(patch.titleText, "Pie");
+        EXPECT_EQ(patch.steps.front().detailText, "Hot");
+        QStringList steps;
+        for (const auto& step : patch.steps) steps += step.labelText;
+        EXPECT_EQ(steps.join(", ").toStdString(), expected);
     }
+    const auto refused = plan({.goal = "Remove the slides step", .background = background});
+    EXPECT_EQ(std::get<ProjectPlanClarification>(refused).questions.front().question,
+        "I find no open step about \"slides\".");
 }
 
 TEST_F(AnswersTest, AsksUntilAProjectIsClear)
 {
     const ProjectIntakeClient client(backend);
-    std::vector<ProjectIntakeTurn> turns;
+    std::vector<ProjectIntakeTurn> turns{{ProjectIntakeTurn::Role::User, "A plan"}};
     ProjectIntakeTurnResult result;
     int questions = 0;
     while (!result.ready && questions < 9) {
@@ -116,14 +130,10 @@ TEST_F(AnswersTest, ReadsTheScreen)
     QByteArray emptyScreen;
     QBuffer buffer(&emptyScreen);
     ASSERT_TRUE(QImage(64, 48, QImage::Format_RGB32).save(&buffer, "jpeg"));
-    const QuillfernWorkingContextSnapshot context{
-        .activePlan = QuillfernWorkingPlan{.activeStepID = "write",
-            .steps = {{"write", "Write the post", {}, GeminiLiveTodoTaskStatus::Active},
-                {"share", "Share it", {}, GeminiLiveTodoTaskStatus::Pending}}}};
     const GeminiContextTurnClient client(backend);
     const auto ask = [&](const QString& question, const QByteArray& image) {
         return runTask([&](std::stop_token stop) {
-            return client.requestTurn({question, image}, context, token, stop);
+            return client.requestTurn({question, image}, {}, token, stop);
         });
     };
     const auto answer = [&](const QString& question, const QByteArray& image) {
@@ -139,11 +149,7 @@ TEST_F(AnswersTest, ReadsTheScreen)
         AllOf(HasSubstr("not pictures"), HasSubstr("says \"Getting started with")));
     EXPECT_THAT(answer("What's on my screen?", emptyScreen), HasSubstr("nothing on your screen"));
 
-    const auto turn = ask("I have finished this, what now?", emptyScreen);
-    EXPECT_EQ(turn.screenAnalysisResult.answerText, "Well done. Next: Share it.");
-    EXPECT_EQ(turn.planPatch->activeStepID, "share");
-    for (const char* denial : {"I'm not done yet", "I don't need a plan for this"})
-        EXPECT_FALSE(ask(denial, emptyScreen).planPatch) << denial;
+    EXPECT_THAT(answer("螢幕上有什麼？", screen), HasSubstr("英文"));
 
     {
         // Without its data tesseract starts, writes nothing and fails.
@@ -158,6 +164,60 @@ TEST_F(AnswersTest, ReadsTheScreen)
         ADD_FAILURE() << "No picture was accepted";
     } catch (const GeminiContextTurnClientError& error) {
         EXPECT_EQ(error.serverErrorCode, "invalid_image_data");
+    }
+}
+
+TEST_F(AnswersTest, ChangesThePlanWithoutASession)
+{
+    using enum GeminiLiveTodoTaskStatus;
+    const QDateTime now = SystemClock().now();
+    QByteArray screen;
+    QBuffer buffer(&screen);
+    ASSERT_TRUE(QImage(64, 48, QImage::Format_RGB32).save(&buffer, "jpeg"));
+    const GeminiContextTurnClient client(backend);
+    PlanItems items = itemsOf(
+        {{"idea", "Choose an idea", {}, Done}, {"write", "Write the post", "Rough is fine", Active},
+            {"share", "Share it", {}, Pending}},
+        "Blog", now);
+    QuillfernWorkingContextSnapshot context;
+    // One after the other, as somebody types them
+    for (const auto& [said, answer, steps] : {std::tuple("What's next?", "Next: Write the post.",
+                                                  "+Choose an idea, Write the post, Share it"),
+             {"I have finished this, what now?", "Well done. Next: Share it.",
+                 "+Choose an idea, +Write the post, Share it"},
+             {"I haven't done that", "I took that back. Next: Write the post.",
+                 "+Choose an idea, Write the post, Share it"},
+             {"I haven't done that", "I find nothing", "+Choose an idea, Write the post, Share it"},
+             {"Add a step: ask a friend", "I added \"Ask a friend\".",
+                 "+Choose an idea, Write the post, Share it, Ask a friend"},
+             {"Remove the share step", "I removed \"Share it\".",
+                 "+Choose an idea, Write the post, Ask a friend"},
+             {"Split the plan", "The steps are smaller now. Next: Prepare this: Write the post.",
+                 "+Choose an idea, Prepare this: Write the post, Finish this: Write the post, "
+                 "Prepare this: Ask a friend, Finish this: Ask a friend"},
+             {"Make a plan", "What do you want to make or learn?", nullptr},
+             {"My thesis", "Here is a plan. It begins with: Write down what done looks like.",
+                 nullptr}}) {
+        const auto plan = visiblePlan({}, items);
+        context.activePlan = QuillfernWorkingPlan{
+            .titleText = plan->titleText, .activeStepID = plan->activeTaskID, .steps = plan->tasks};
+        const auto turn = runTask([&](std::stop_token stop) {
+            return client.requestTurn({said, screen}, context, token, stop);
+        });
+        const QString text = turn.screenAnalysisResult.answerText;
+        EXPECT_TRUE(text.startsWith(answer)) << said << " -> " << qPrintable(text);
+        if (text.startsWith("I find nothing"))
+            EXPECT_NE(turn.screenAnalysisResult.detailText, text);
+        else
+            EXPECT_EQ(turn.screenAnalysisResult.detailText, text) << "the screen's";
+        context.recentEvents.push_back({.kind = QuillfernWorkingContextEventKind::AssistantAnswer,
+            .text = text,
+            .createdAt = now});
+        if (!steps) continue;
+        if (turn.planPatch) items = *patchedSince(items, items, *turn.planPatch, now);
+        QStringList titles;
+        for (const auto& item : items) titles += (isComplete(item.status) ? "+" : "") + item.title;
+        EXPECT_EQ(titles.join(", ").toStdString(), steps) << said;
     }
 }
 

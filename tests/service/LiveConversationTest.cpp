@@ -33,7 +33,7 @@ struct Listener : QuillfernLiveClientListener {
     {
         if (const auto* guide = std::get_if<GeminiQuillfernDirective>(&directive)) {
             events += guide->shouldHidePanel ? "guide hidden" : "guide";
-            if (events.contains("plan")) EXPECT_EQ(guide->copyableText, "xterm");
+            if (guide->titleText == "Open a terminal") EXPECT_EQ(guide->copyableText, "xterm");
         } else if (const auto* todo = std::get_if<GeminiLiveTodoPlanDirective>(&directive)) {
             events += todo->plan ? "plan" : "plan hidden";
             if (todo->plan) plan = *todo->plan;
@@ -138,11 +138,14 @@ TEST_F(LiveConversationTest, TextsReachEveryTool)
         {"make a plan for a blog", "think: plan", "plan"},
         {"split the plan into smaller steps", "think: plan", "changing"},
         {"show me a guide for a blog", "guide", "blog"}, {"what's on my screen?", "screen", "look"},
-        {"show me the steps for a video", "plan", "message"}, {"done", "plan", "script"},
-        {"I don't understand this step", "guide", "script"}, {"Please stop talking.", "", "right"},
-        {"show me some chips", "3 chips", "these"},
+        {"show me the steps for a video", "plan", "message"},
+        {"I don't understand this step", "guide", "message"}, {"done", "plan,guide", "script"},
+        {"undo", "plan,guide", "message"}, {"done", "plan,guide", "script"},
+        {"Please stop talking.", "", "right"}, {"show me some chips", "3 chips", "these"},
         {"compare two databases", "think: compare", "check"},
         {"start a challenge to learn Spanish", "challenge", "thirty days"},
+        {"I have done a step of the challenge", "plan,guide", "Well done. Next: "},
+        {"show me the steps for a blog", "plan", "blog"},
         {"I have done a step of the challenge", "progress", "one more step"},
         {"hide the plan", "plan hidden", "gone"}, {"hide the guide", "guide hidden", "gone"},
         {"hide the chips", "0 chips", "gone"},
@@ -230,6 +233,19 @@ TEST(LiveModel, ShowsAStepAsACard)
     EXPECT_EQ(card["bodyText"], "One sentence: who reads it, and why they come back.");
 }
 
+TEST(LiveModel, GoesOnWithWhatTheBarShows)
+{
+    LiveModel model;
+    model.prepare("Launch\n1. [active current] Ship the page", {"update_live_todo_plan"});
+    const LiveTurn turn = *model.answer("done");
+    EXPECT_EQ(turn.speech, "Well done, that was the last step.");
+    const QString next =
+        "Launch\n1. id=a [active current] Define the loop\n2. id=b [pending] Build it";
+    EXPECT_EQ(model.speechAfter(turn, {{{"result", "ok"}, {"current_plan", toJson(next)}}}),
+        "Well done. Next: Define the loop.");
+    EXPECT_EQ(model.answer("done")->speech, "Well done. Next: Build it.");
+}
+
 TEST(LiveModel, KeepsAStepWithADotWhole)
 {
     LiveModel model;
@@ -248,7 +264,7 @@ TEST(LiveModel, TellsWhatItDidNotUnderstand)
     EXPECT_TRUE(model.answerSpeech("The soup is cold").speech.contains("no rule"));
     model.prepare(responseLanguageRule(GeminiResolvedResponseLanguage::TraditionalChineseTaiwan),
         {"draft_or_update_plan"});
-    EXPECT_FALSE(model.answerSpeech("Make a plan").calls.empty());
+    EXPECT_FALSE(model.answerSpeech("Make a plan for a blog").calls.empty());
     EXPECT_TRUE(model.answerSpeech("").speech.contains("英文"));
     EXPECT_TRUE(model.answerSpeech("").speech.contains("didn't catch"));
 }

@@ -51,8 +51,24 @@ TEST(Wish, NamesItsSubjectAsItWasWritten)
         {"Can you help me plan my trip to Japan?", "Trip to Japan"},
         {"I’d like to build a Node.js app", "Build a Node.js app"},
         {"I want to learn C++", "Learn C++"}, {"make a plan for 部落格", "部落格"},
-        {"Start a fitness challenge", "Fitness"}, {"I want to hike the Alps.", "Hike the Alps"}};
+        {"Start a fitness challenge", "Fitness"}, {"My own garden", "My own garden"},
+        {"Make a plan for my own garden", "My own garden"},
+        {"We have a wedding in June. Can you plan it?", "We have a wedding in June"},
+        {"I want to hike the Alps.", "Hike the Alps"}};
     for (const auto& [text, title] : cases) EXPECT_EQ(titleOf(text).toStdString(), title);
+}
+
+TEST(Topic, IsWhatSomebodyWantsToMake)
+{
+    const std::pair<const char*, const char*> cases[] = {{"I want to set up a blog", "blog"},
+        {"Set up a home server", ""}, {"Help me install my printer", ""},
+        {"Help me set up Claude Code", "Claude Code"}, {"I want to build a web application", "app"},
+        {"My application for a job at the zoo", "interview"}, {"My job application", "interview"},
+        {"I want to make a short product video.", "video"}, {"A video app", "app"},
+        {"Learn to edit videos", "learning"}, {"Learn video editing", "learning"},
+        {"Build my own website about apps", "website"}, {"Write my thesis", ""},
+        {"Launch a product", ""}, {"Grow tomatoes", ""}, {"A talk about my job", "presentation"}};
+    for (const auto& [goal, topic] : cases) EXPECT_EQ(Topic::of(goal).name, topic) << goal;
 }
 
 TEST(Wish, IsNotLookedForInLongTextsForEver)

@@ -33,13 +33,16 @@ inline QString deedAfter(const QString& words)
     // Of a turn's tool, arguments and speech, the first that fits
     static const std::pair<const char*, const char*> signs[] = {{"hidePlan", "hide-plan"},
         {"hidePanel", "hide-guide"}, {"hideActions", "hide-chips"}, {"\"create\"", "plan"},
-        {"\"rewrite\"", "split"}, {"analyze_screen_in_detail", "screen"},
-        {"think_in_detail", "think"}, {"web_search", "search"}, {"init_challenge", "challenge"},
+        {"\"rewrite\"", "split"}, {"\"add_steps\"", "add"}, {"\"remove_steps\"", "remove"},
+        {"What do you want to make", "plan"}, {"Skipped.", "skip"}, {"took that back", "undo"},
+        {"analyze_screen_in_detail", "screen"}, {"think_in_detail", "think"},
+        {"web_search", "search"}, {"init_challenge", "challenge"},
         {"set_adaptive_bar_quick_actions", "chips"}, {"Well done. Next: Bake", "done"},
         {"update_live_todo_plan", "steps"}, {"Next: Buy flour", "next"}, {"Buy flour", "explain"},
         {"update_live_guide_overlay", "guide"}};
     LiveModel model;
-    model.prepare("Pie\n1. [active current] Buy flour\n2. [pending] Bake",
+    model.prepare(
+        "Pie\n1. [done] Choose a recipe\n2. [active current] Buy flour\n3. [pending] Bake",
         {"update_live_todo_plan", "update_live_guide_overlay", "init_challenge",
             "set_adaptive_bar_quick_actions", "draft_or_update_plan", "analyze_screen_in_detail",
             "web_search", "think_in_detail"});

@@ -1,0 +1,163 @@
+// What the program itself suggests to say or click has to lead somewhere, for that is all that a
+// newcomer knows of it.
+
+#include "base/JsonText.h"
+#include "live/session/LivePrompts.h"
+#include "live/values/TodoPlan.h"
+#include "panels/OnboardingStarterSessions.h"
+#include "service/JsonMembers.h"
+#include "support/Wordings.h"
+
+#include <gmock/gmock.h>
+
+#include <QDirIterator>
+
+namespace {
+
+using testing::HasSubstr, testing::Not;
+using Chip = GeminiLiveAdaptiveBarQuickActionID;
+
+QString textOfFile(const QString& path)
+{
+    QFile file(path);
+    EXPECT_TRUE(file.open(QFile::ReadOnly)) << qPrintable(path);
+    return QString::fromUtf8(file.readAll());
+}
+
+// A session whose bar shows what the model last put up.
+class Session {
+public:
+    explicit Session(const QString& instructions = {})
+    {
+        m_model.prepare(instructions,
+            {"update_live_todo_plan", "update_live_guide_overlay", "draft_or_update_plan",
+                "init_challenge"});
+    }
+
+    std::string say(const QString& text)
+    {
+        const LiveTurn turn = m_model.answer(text).value();
+        calls.clear();
+        for (const LiveToolCall& call : turn.calls) {
+            calls += call.name;
+            if (call.name == "update_live_todo_plan")
+                plan = GeminiLiveTodoPlanDirective::fromArguments(call.arguments)->plan.value();
+            if (call.name == "update_live_guide_overlay") card = call.arguments;
+        }
+        return m_model.speechAfter(turn, {}).toStdString();
+    }
+    std::string openGuide(const QString& name)
+    {
+        return say(guideStartRequestText(name, "guide", {}));
+    }
+    std::string click(Chip chip)
+    {
+        return say(adaptiveBarQuickActionPrompt(
+            chip, labelText(chip), {.plan = plan.summaryText(), .transcript = "None."}));
+    }
+    const GeminiLiveTodoTask& step() const
+    {
+        return *std::ranges::find(plan.tasks, *plan.activeTaskID, &GeminiLiveTodoTask::id);
+    }
+
+    QStringList calls;
+    GeminiLiveTodoPlan plan;
+    Json card;
+
+private:
+    LiveModel m_model;
+};
+
+Json guideNamed(const QString& file)
+{
+    return parseJson(textOfFile(":/website/projects/" + file).toUtf8());
+}
+
+TEST(SuggestedWords, AreAllAmongTheKnownWordings)
+{
+    // In quotation marks in what it says, and in the table of its document
+    static const QRegularExpression joint("\"\\s*\n\\s*\"");
+    static const QRegularExpression quoted("\\\\\"([A-Z][^\"\\\\]+)\\\\\"");
+    static const QRegularExpression row(
+        "^\\| (?!said)([^|]+) \\|", QRegularExpression::MultilineOption);
+    static const QRegularExpression sentenceEnd("; |(?<=\\?) ");
+    QStringList suggested;
+    for (const char* folder : {"answers", "live"})
+        for (QDirIterator files(SERVICE "/" + QString(folder), {"*.cpp"}); files.hasNext();)
+            for (const auto& match : quoted.globalMatch(textOfFile(files.next()).remove(joint)))
+                suggested += match.captured(1);
+    EXPECT_GT(suggested.size(), 5);
+    for (const auto& match : row.globalMatch(textOfFile(SERVICE "/../docs/local-service.md")))
+        suggested += match.captured(1).split(sentenceEnd, Qt::SkipEmptyParts);
+    EXPECT_GT(suggested.size(), 30);
+
+    QStringList known;
+    for (const SaidWording& wording : wordingsIn("known"))
+        if (!wording.wantsNothing()) known += wording.text;
+    for (const QString& text : suggested)
+        EXPECT_TRUE(known.contains(text, Qt::CaseInsensitive)) << qPrintable(text);
+}
+
+TEST(SuggestedWords, OfAStarterCardBeginItsSession)
+{
+    for (const OnboardingStarterSession& starter : onboardingStarterSessions()) {
+        Session session;
+        if (starter.slug) {
+            const Json guide = guideNamed(*starter.slug + ".json");
+            session = Session(fromJson<QString>(guide["sessionInstructions"]));
+            session.openGuide(fromJson<QString>(guide["name"]));
+            const std::string first = session.step().labelText.toStdString();
+            EXPECT_THAT(session.say(starter.suggestedPhrase), HasSubstr("Next: " + first));
+            EXPECT_TRUE(session.calls.isEmpty()) << "a second project";
+        } else {
+            EXPECT_EQ(session.say(starter.suggestedPhrase), Wish::askingForGoal.toStdString());
+        }
+    }
+}
+
+TEST(SuggestedWords, StayWithTheGuideToItsEnd)
+{
+    for (const QString& file : QDir(":/website/projects").entryList()) {
+        const Json guide = guideNamed(file);
+        Session session(fromJson<QString>(guide["sessionInstructions"]));
+        session.openGuide(fromJson<QString>(guide["name"]));
+        const qsizetype count = std::ssize(session.plan.tasks);
+        EXPECT_GT(count, 6) << qPrintable(file);
+        for (qsizetype done = 0; done < count; ++done) {
+            const GeminiLiveTodoTask step = session.step();
+            SCOPED_TRACE(qPrintable(file + ": " + step.labelText));
+            EXPECT_EQ(&session.step(), &session.plan.tasks[std::size_t(done)]);
+            ASSERT_TRUE(step.detailText);
+            EXPECT_EQ(textOf(session.card, "titleText"), step.labelText);
+            // The command stands behind the step.
+            EXPECT_EQ(session.card.contains("copyableText"),
+                textOf(guide, "sessionInstructions").contains(step.labelText + ": "));
+            for (const Chip chip :
+                {Chip::Explain, Chip::ExplainWhy, Chip::BestPractice, Chip::LearnMore})
+                EXPECT_THAT(session.click(chip), HasSubstr(step.detailText->toStdString()));
+            EXPECT_THAT(session.click(Chip::GiveOptions), HasSubstr("\"Skip this step\""));
+            EXPECT_THAT(session.click(Chip::Summarize),
+                HasSubstr(QString("%1 of %2 steps").arg(done).arg(count).toStdString()));
+            EXPECT_THAT(done % 2 ? session.say("Done") : session.click(Chip::Next),
+                HasSubstr(done + 1 == count ? "last step" : "Well done. Next: "));
+        }
+        EXPECT_THAT(textOf(session.card, "bodyText").toStdString(), HasSubstr("done"));
+    }
+}
+
+TEST(SuggestedWords, LeadFromTheQuestionForAGoalToAPlan)
+{
+    for (const char* question :
+        {"A plan", "I want to choose my own project", "What's next?", "done"})
+        for (const auto& [answer, goal] :
+            {std::pair("My thesis", "thesis"), {"It's a party for my mum", "a party for my mum"},
+                {"Learning Spanish", "Spanish"}, {"build my personal website", "personal website"},
+                {"Hmm", ""}, {"I don't know", ""}, {"The soup is cold", ""}}) {
+            Session session;
+            EXPECT_THAT(session.say(question), HasSubstr(Wish::askingForGoal.toStdString()));
+            session.say(answer);
+            EXPECT_EQ(session.calls.join(','), *goal ? "draft_or_update_plan" : "") << answer;
+        }
+}
+
+}
