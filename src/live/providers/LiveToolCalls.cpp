@@ -120,7 +120,8 @@ Json answerToolCall(std::optional<LiveTool> tool, const Json& arguments,
 
 bool RecentToolCalls::isRepeated(LiveTool tool, const Json& arguments, const QDateTime& now)
 {
-    if (kindOf(tool) != LiveToolKind::Shows) return false;
+    // "Done", "no, not yet", "now it is": a plan that is shown again may have changed since.
+    if (kindOf(tool) != LiveToolKind::Shows || tool == LiveTool::UpdateTodoPlan) return false;
     std::erase_if(
         m_handled, [&now](const auto& entry) { return entry.second.msecsTo(now) > 12000; });
     const nlohmann::json sorted = arguments; // the order of the keys makes no difference

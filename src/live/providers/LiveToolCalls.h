@@ -13,7 +13,8 @@ Json toolArguments(const Json& call, JsonKeys keys);
 Json answerToolCall(std::optional<LiveTool> tool, const Json& arguments,
     QuillfernLiveClientListener& listener, const QDateTime& now);
 
-// A model may repeat a call that shows something; only the first of such calls counts for a while.
+// A model may repeat a call that shows something; only the first of such calls counts for a while,
+// except for plans.
 class RecentToolCalls {
 public:
     bool isRepeated(LiveTool tool, const Json& arguments, const QDateTime& now);

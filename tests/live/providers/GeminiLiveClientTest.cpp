@@ -305,6 +305,9 @@ TEST_F(GeminiLiveClientTest, RepeatedCallsThatShowSomethingCountOnceInTwelveSeco
     const Json ask = call("analyze_screen_in_detail", {{"question", "What?"}});
     const std::string asked = "- analyze_screen_in_detail ok -";
     EXPECT_EQ(answersTo({ask, ask}), Events({asked, asked}));
+    const Json plan = call("update_live_todo_plan", {{"tasks", {{{"label", "Draft"}}}}});
+    const std::string planned = "- update_live_todo_plan ok -";
+    EXPECT_EQ(answersTo({plan, plan}), Events({planned, planned}));
 }
 
 }
