@@ -79,8 +79,8 @@ Selection CompanionProjects::addPlannedProject(const QuillfernProjectDetails& de
         : projectAt(asked);
     const PlanItems old = known ? planOf(known->id) : PlanItems();
     const GeminiLiveTodoPlan drawn{details.title, {}, normalizedSteps(plan.steps)};
-    const bool isSame =
-        areStepsOf(old, drawn.tasks) && ownerOf(drawn, {{known->id, {}}}, Author::Planner);
+    const bool isSame = !isChallenge(known) && areStepsOf(old, drawn.tasks)
+        && ownerOf(drawn, {{known->id, {}}}, Author::Planner);
     if (!isSame && (!details.sourceSlug || !old.empty()))
         return addProject(details, patchedItems({}, plan, {}, now));
     const auto place =

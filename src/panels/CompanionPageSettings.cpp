@@ -148,11 +148,17 @@ Json currentProjectState(const CompanionMemory& memory)
     const auto items = projects.planItemsForProject(project->id);
     const auto active = std::ranges::find(
         items, project->activePlanItemID, [](const auto& item) { return std::optional(item.id); });
+    Json next;
+    if (active != items.end()) next = toJson(active->title);
+    // Of a challenge the bar shows the steps, not the week.
+    if (const auto& plan = memory.atWork.plan(); plan && active != items.end())
+        for (const auto& step : plan->tasks)
+            if (step.id == plan->activeTaskID) next = toJson(step.labelText);
     return {{"id", toJson(project->id)}, {"titleText", toJson(project->title)},
         {"sourceLabel", toJson(sourceLabel(project->sourceType))},
         {"summaryText", toJson(project->summary)},
         {"planProgressText", toJson(planProgressText(projects, project->id))},
-        {"activePlanItemTitle", active == items.end() ? Json() : toJson(active->title)},
+        {"activePlanItemTitle", next},
         {"hasResumableActivity", projects.hasResumableActivity(project->id)},
         {"planItems", planItemsState(items)}};
 }

@@ -48,8 +48,11 @@ std::optional<QString> promptContextText(
     if (project->summary && !project->summary->isEmpty())
         sections.append("Project summary: " + *project->summary);
 
+    // Of a challenge the weeks. Its steps are many, and those at work are told elsewhere.
+    const auto isOfTopLevel = [](const QuillfernProjectPlanItem& item) { return !item.parentID; };
     QStringList plan;
-    for (const auto& item : store.planItemsForProject(project->id) | std::views::take(12))
+    for (const auto& item : store.planItemsForProject(project->id)
+            | std::views::filter(isOfTopLevel) | std::views::take(12))
         plan.append("- [" + nameOf(item.status) + "] " + item.title);
     sections.append(plan.isEmpty() ? "Project plan: None." : "Project plan:\n" + plan.join('\n'));
 

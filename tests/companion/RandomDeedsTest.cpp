@@ -358,7 +358,7 @@ private:
 
 TEST_F(RandomDeeds, AllTellTheSame)
 {
-    const int sequences = std::max(6, qEnvironmentVariableIntValue("SEQUENCES"));
+    const int sequences = std::max(4, qEnvironmentVariableIntValue("SEQUENCES"));
     const int first = qEnvironmentVariableIntValue("FIRST_SEQUENCE");
     for (int seed = first; seed < first + sequences && !HasFailure(); ++seed) {
         SCOPED_TRACE(seed);

@@ -1,4 +1,5 @@
 #include "app/UserDefaultsKeyCatalog.h"
+#include "challenges/ChallengeCurriculumLibrary.h"
 #include "panels/CompanionPageActions.h"
 #include "projects/ProjectContext.h"
 #include "support/PanelStage.h"
@@ -194,6 +195,13 @@ TEST_F(CompanionPageTest, ShowsTheSelectedProject)
     projects().updateProject(selection.projectID,
         [&](QuillfernProject& project) { project.activePlanItemID = QUuid::createUuid(); });
     EXPECT_EQ(state()["currentProject"]["activePlanItemTitle"], Json());
+
+    companion->planning().applyProjectPlanResult(
+        ProjectPlanChallenge{.challenge = *ChallengeCurriculumLibrary::record(
+                                 ChallengeCurriculumLibrary::templateSlugs()[0], clock.now())},
+        "Goal", companion->memory().atWork.place());
+    const auto& plan = *companion->memory().atWork.plan();
+    EXPECT_EQ(state()["currentProject"]["activePlanItemTitle"], toJson(plan.tasks[0].labelText));
 }
 
 TEST_F(CompanionPageTest, ClearsTheInstructionsWithTheGuidedProjectThatTheyCameWith)

@@ -20,6 +20,9 @@ TEST_F(ProjectPromptContext, HoldsPlanAndMessages)
         writable(store.planItems).change([&](auto& items) {
             items.push_back(planItem(index, 1, "Item " + QString::number(index), index));
         });
+    auto part = planItem(20, 1, "A part of the first", 0);
+    part.parentID = uuid(0);
+    writable(store.planItems).change([&](auto& items) { items.push_back(part); });
     auto answer = message(2, 11, 2, "Yes,\nclay.");
     answer.role = QuillfernProjectMessageRole::Assistant;
     writable(store.messages)
