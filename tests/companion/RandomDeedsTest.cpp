@@ -220,9 +220,12 @@ private:
         }
         ASSERT_EQ(patch.steps.size(), seen()->tasks.size());
         if (below(2)) {
+            // Without the last one a full list would look as if that had no room.
             const auto open = std::ranges::find(patch.steps, Pending, &GeminiLiveTodoTask::status);
-            steps.erase(open->labelText);
-            patch.steps.erase(open);
+            if (open + 1 != patch.steps.end()) {
+                steps.erase(open->labelText);
+                patch.steps.erase(open);
+            }
         }
         if (below(2))
             std::erase_if(patch.steps, [](const auto& step) { return step.status == Done; });
