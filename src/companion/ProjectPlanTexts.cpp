@@ -64,8 +64,11 @@ QString planAnswerText(const QuillfernWorkingPlanPatch& plan)
 {
     const QString title = shortened(plan.titleText.value_or(localized("this goal")), 80);
     if (plan.steps.empty()) return localizedFormat("I drafted a plan for %@.", {title});
+    // A changed plan may have been begun.
+    auto next = std::ranges::find_if_not(plan.steps, isComplete, &GeminiLiveTodoTask::status);
+    if (next == plan.steps.end()) next = plan.steps.begin();
     return localizedFormat("I drafted a %d-step plan for %@. Start with %@.",
-        {QString::number(plan.steps.size()), title, shortened(plan.steps.front().labelText, 100)});
+        {QString::number(plan.steps.size()), title, shortened(next->labelText, 100)});
 }
 
 QString planDetailText(const QuillfernWorkingPlanPatch& plan, const Verification& verification)

@@ -19,7 +19,7 @@ ProjectPlanVerification checked(int sourceCount)
 
 TEST(ProjectPlanTextsTest, Plans)
 {
-    const QuillfernWorkingPlanPatch plan{.titleText = " A blog ",
+    QuillfernWorkingPlanPatch plan{.titleText = " A blog ",
         .steps = {{.id = "a", .labelText = " Write ", .detailText = "At noon"},
             {.id = "b", .labelText = "Publish"}}};
     EXPECT_EQ(planAnswerText(plan), "I drafted a 2-step plan for A blog. Start with Write.");
@@ -29,6 +29,8 @@ TEST(ProjectPlanTextsTest, Plans)
         "- Source 2: https://2\n- Source 3: https://3");
     EXPECT_EQ(
         planDetailText({.steps = {{.id = "a", .labelText = QString(2000, 'x')}}}, {}).size(), 1800);
+    plan.steps[0].status = GeminiLiveTodoTaskStatus::Done;
+    EXPECT_EQ(planAnswerText(plan), "I drafted a 2-step plan for A blog. Start with Publish.");
 
     const ChallengeRecord challenge{
         .title = "Run", .totalDays = 30, .milestones = {{.milestoneNumber = 1, .title = "Walk"}}};
