@@ -184,7 +184,7 @@ void applyTodoPlanDirective(
     selectSurface(state, Kind::Plan, selection);
 
     if (origin == PlanOrigin::RestoredForResume) {
-        plan.isStepsExpanded = false;
+        if (!isKnown) plan.isStepsExpanded = false;
         presentRestoredPlan(state);
         selectSurface(state, Kind::Plan, selection);
         return;

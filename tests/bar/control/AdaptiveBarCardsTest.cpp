@@ -95,6 +95,9 @@ TEST(AdaptiveBarCardsTest, LaterPlansUpdateTheirOwnCardOnly)
 {
     AdaptiveBarState state = barWithPlan();
     const auto next = planOf(tasks({TaskStatus::Done, TaskStatus::Done, TaskStatus::Active}));
+    AdaptiveBarState following = state; // a plan that was changed elsewhere
+    followPlan(following, next.plan);
+    EXPECT_TRUE(following.plan.isStepsExpanded);
     applyTodoPlanDirective(state, next);
     EXPECT_EQ(state.content.card.bodyText, "Task 3");
 
