@@ -322,10 +322,15 @@ TEST_F(OnePlanTest, TheModelHearsWhatBecameOfItsCall)
     // Two steps were left out: nothing of the plan goes, and the model is told so.
     EXPECT_THAT(call(R"({"label": "Draft", "status": "done"})").toStdString(),
         HasSubstr("[active current] Publish"));
-    EXPECT_EQ(answerToolCall(LiveTool::UpdateChallengeProgress,
-                  {{"challengeID", "x"}, {"completedStepIDs", {"y"}}}, stage->model(),
-                  stage->clock.now())["result"],
-        "error");
+    const auto finish = [&](const QString& step) {
+        return answerToolCall(LiveTool::UpdateChallengeProgress,
+            {{"challengeID", "x"}, {"completedStepIDs", {toJson(step)}}}, stage->model(),
+            stage->clock.now())["result"];
+    };
+    EXPECT_EQ(finish("made-up"), "error") << "there is no challenge";
+    openChallenge();
+    EXPECT_EQ(finish("made-up"), "error");
+    EXPECT_EQ(finish(challenge().milestones[0].checkpoints[0].steps[0].id), "ok");
 }
 
 TEST_F(OnePlanTest, AFinishedStepIsFiledInTheTalkThatIsAtWork)

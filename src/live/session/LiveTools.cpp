@@ -37,7 +37,17 @@ Json LiveTools::take(const ChallengeMilestoneDirective& directive)
     }
     if (!m_challenges.activeChallenge())
         return toolErrorResponse("Challenge progress was not updated because none is active.");
-    m_challenges.updateProgress(std::get<ChallengeProgressUpdate>(directive));
+    const auto& update = std::get<ChallengeProgressUpdate>(directive);
+    m_challenges.updateProgress(update);
+    const auto& challenge = m_challenges.activeChallenge();
+    const auto isNoted = [&](const QString& id) {
+        return challenge->completedStepIDs.contains(id)
+            || challenge->completedCheckpointIDs.contains(id);
+    };
+    const QStringList ids = update.completedStepIDs + update.completedCheckpointIDs;
+    if (challenge && !std::ranges::all_of(ids, isNoted))
+        return toolErrorResponse("Not all of this was noted: the active challenge has no step or "
+                                 "checkpoint with some of these ids.");
     return {};
 }
 
