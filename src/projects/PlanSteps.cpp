@@ -136,12 +136,14 @@ public:
     PlanItems result() && { return std::move(m_items); }
 
 private:
-    // The texts that are seen are shortened: an item takes over only those that are new.
+    // The texts that are seen are shortened, and the last one that fits may be cut: an item takes
+    // over only those that are new.
     static void setTexts(Item& item, const Step& step)
     {
         const Step seen = stepOf(item, {});
         if (step.labelText != seen.labelText) item.title = step.labelText;
-        if (step.detailText && step.detailText != seen.detailText) item.detail = step.detailText;
+        if (step.detailText && !seen.detailText.value_or(QString()).startsWith(*step.detailText))
+            item.detail = step.detailText;
     }
 
     void replaceSteps(const PlanSteps& list, const PlanItems& seen)

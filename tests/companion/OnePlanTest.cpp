@@ -206,6 +206,7 @@ TEST_F(OnePlanTest, ThePlannerSeesAllStepsThatAreSeen)
     show(plan);
     auto longer = plan.tasks;
     for (auto& task : longer) task.detailText = std::nullopt;
+    longer[2].detailText = "Mind the stairs. Mind"; // as far as it could read
     longer.push_back({"9", "Sleep"});
     gate.requests.clear();
     havePlanned("Add a step", {.steps = longer}, PlanPurpose::Change);
@@ -213,7 +214,8 @@ TEST_F(OnePlanTest, ThePlannerSeesAllStepsThatAreSeen)
     for (const auto& task : plan.tasks) EXPECT_THAT(body, HasSubstr(task.labelText.toStdString()));
     letAnswerIn();
     EXPECT_EQ(seen().tasks.size(), 9);
-    EXPECT_EQ(seen().tasks[7].detailText, plan.tasks[7].detailText->trimmed());
+    for (const int step : {2, 7})
+        EXPECT_EQ(seen().tasks[step].detailText, plan.tasks[step].detailText->trimmed());
 }
 
 // What a plan becomes, and in which projects
