@@ -270,9 +270,12 @@ std::optional<Selection> CompanionProjects::ownerOf(
         const bool hasOtherTitle = hasTitle && isTelling(planTitle(own).value_or(project->title));
         if (hasOtherTitle && author == Author::Planner) continue;
         const bool mayBeNew = hasOtherTitle && !isUnderWay;
-        if (mayBeNew ? isSameList(seen, plan.tasks)
-                    && std::ranges::none_of(own, isComplete, &Item::status)
-                     : isSameList(seen, plan.tasks) || areStepsOf(own, plan.tasks))
+        PlanSteps left = seen;
+        std::erase_if(left, [](const auto& step) { return isComplete(step.status); });
+        // The first one may just have been finished.
+        const bool isLeft = isSameList(left, plan.tasks)
+            || std::ranges::equal(left | std::views::drop(1), plan.tasks, isSameStep);
+        if (mayBeNew ? isLeft : isSameList(seen, plan.tasks) || areStepsOf(own, plan.tasks))
             return place;
     }
     return std::nullopt;
