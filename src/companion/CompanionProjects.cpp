@@ -225,6 +225,12 @@ void CompanionProjects::showPlan(const GeminiLiveTodoPlan& plan, NewPlans newPla
     const auto& atWork = m_services.memory.atWork;
     auto places = m_recorder.placesOfSession();
     if (const auto here = atWork.selection()) places.insert(places.begin(), *here);
+    // The model is told of the active challenge in every talk.
+    if (const auto& challenge = m_services.memory.challenges.activeChallenge())
+        if (const auto project = m_services.memory.projects.activeProjectFrom(
+                QuillfernProjectSourceType::ChallengeTemplate, challenge->challengeID);
+            project && project->activeSessionID)
+            places.push_back({project->id, *project->activeSessionID});
     if (const auto place = ownerOf(plan, places, Author::LiveModel)) {
         if (!atWork.is(place->projectID)) goOnIn(*place);
         PlanItems steps = planOf(place->projectID);
@@ -262,8 +268,8 @@ std::optional<Selection> CompanionProjects::ownerOf(
         const auto project = m_services.memory.projects.project(place.projectID);
         const auto seen = visiblePlan(*project, own)->tasks;
         const auto& challenge = m_services.memory.challenges.activeChallenge();
-        if (author == Author::LiveModel && isChallenge(project) && challenge
-            && challenge->challengeID == project->sourceSlug
+        if (author == Author::LiveModel && m_services.memory.atWork.is(place.projectID)
+            && isChallenge(project) && challenge && challenge->challengeID == project->sourceSlug
             && planBelongsToChallenge(plan, *challenge))
             return place;
         // Models word a title anew each time. But a plan that is new has not been worked on.

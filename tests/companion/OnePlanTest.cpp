@@ -147,6 +147,22 @@ TEST_F(OnePlanTest, AChallengeBegunByVoiceIsWorkedOnStepByStep)
     expectWorkStepByStep();
 }
 
+TEST_F(OnePlanTest, ATalkAboutSomethingElseGoesOnWithTheChallenge)
+{
+    openChallenge();
+    tickByVoice();
+    const auto plan = seen();
+    restart();
+    resume(add("Blog", "Draft Publish"));
+    for (const QString& title : {plan.titleText, QString("This week")}) {
+        show({.titleText = title, .tasks = plan.tasks});
+        EXPECT_EQ(seen(), plan);
+        WorkFixture::show("Blog", "Draft Publish");
+        EXPECT_EQ(titleAtWork(), "Blog");
+    }
+    EXPECT_EQ(stage->projects().activeProjects().size(), 2);
+}
+
 TEST_F(OnePlanTest, ATickInAChallengeCanBeTakenBack)
 {
     openChallenge();
