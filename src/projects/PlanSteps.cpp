@@ -182,8 +182,14 @@ private:
     void update(const Step& update)
     {
         const PlanSteps step = normalizedSteps({update});
-        const auto at = positionOf(stepIDs(m_items), stableIdentifier(update.id));
-        if (step.empty() || !at) return;
+        if (step.empty()) return;
+        auto at = positionOf(stepIDs(m_items), stableIdentifier(update.id));
+        if (!at) { // its author may have given the step an id of their own
+            const PlanSteps known = stepsOf(m_items);
+            const auto same = std::ranges::find(known, step[0].labelText, &Step::labelText);
+            if (same == known.end()) return;
+            at = same - known.begin();
+        }
         setTexts(m_items[*at], step[0]);
         m_items[*at].status = step[0].status;
     }

@@ -180,11 +180,12 @@ TEST(PlanSteps, AreUpdatedOnlyWhereAPatchNamesThem)
     second.labelText = "New";
     second.status = Done;
     second.id = " 2";
-    const auto updated =
-        patched({.updatedSteps = {{"", "Nameless"}, {"9", "Unknown"}, second}}, items);
+    const auto updated = patched({.updatedSteps = {{"", "Nameless"}, {"9", "Unknown"}, second,
+                                      {"an-id-of-its-own", "Step 3", {}, Done}}},
+        items);
     EXPECT_EQ(titles(updated), QStringList({"Step 1", "New", "Step 3"}));
     EXPECT_EQ(updated[1].detail, items[1].detail) << "what was only shortened is kept whole";
-    EXPECT_EQ(statusesOf(updated), "active done pending");
+    EXPECT_EQ(statusesOf(updated), "active done done");
 }
 
 TEST(PlanSteps, AreInsertedAndRemoved)
