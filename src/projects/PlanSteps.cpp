@@ -24,7 +24,9 @@ std::vector<QString> stepIDs(const PlanItems& items)
     std::set<QString> used;
     std::vector<QString> ids;
     for (const Item& item : items) {
-        const auto given = stableIdentifier(item.metadataText(PlanItemKey::step));
+        const auto author = item.metadataText(PlanItemKey::step);
+        const auto given =
+            stableIdentifier(author ? author : item.metadataText(PlanItemKey::challengeStep));
         ids.push_back(given && used.insert(*given).second ? *given : ownID(item));
     }
     return ids;

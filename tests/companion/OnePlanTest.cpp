@@ -102,6 +102,8 @@ protected:
                 const auto& shown = stage->shown().plan;
                 EXPECT_EQ(shown.planTasks.size(), checkpoint.steps.size());
                 EXPECT_EQ(shown.currentTaskIndex, at);
+                EXPECT_EQ(shown.planTasks[at].id, checkpoint.steps[at].id)
+                    << "the model ticks it by this id with either tool";
                 at == 0 ? tickByTyping() : tickByVoice();
                 EXPECT_TRUE(challenge().completedStepIDs.contains(checkpoint.steps[at].id));
                 expectAgreement();
