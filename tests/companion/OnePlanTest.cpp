@@ -228,7 +228,10 @@ TEST_F(OnePlanTest, ThePlannerSeesAllStepsThatAreSeen)
     longer.push_back({"9", "Sleep"});
     gate.requests.clear();
     havePlanned("Add a step", {.steps = longer}, PlanPurpose::Change);
-    const std::string body = gate.requests.back().body.toStdString();
+    const auto asked = std::ranges::find(
+        gate.requests, "quillfern-api/project-plan", &ServiceGate::Request::route);
+    ASSERT_NE(asked, gate.requests.end());
+    const std::string body = asked->body.toStdString();
     for (const auto& task : plan.tasks) EXPECT_THAT(body, HasSubstr(task.labelText.toStdString()));
     letAnswerIn();
     EXPECT_EQ(seen().tasks.size(), 9);
