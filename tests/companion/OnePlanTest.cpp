@@ -352,12 +352,17 @@ TEST_F(OnePlanTest, TheModelHearsWhatBecameOfItsCall)
     const auto finish = [&](const QString& step) {
         return answerToolCall(LiveTool::UpdateChallengeProgress,
             {{"challengeID", "x"}, {"completedStepIDs", {toJson(step)}}}, stage->model(),
-            stage->clock.now())["result"];
+            stage->clock.now());
     };
-    EXPECT_EQ(finish("made-up"), "error") << "there is no challenge";
+    EXPECT_EQ(finish("made-up")["result"], "error") << "there is no challenge";
     openChallenge();
-    EXPECT_EQ(finish("made-up"), "error");
-    EXPECT_EQ(finish(challenge().milestones[0].checkpoints[0].steps[0].id), "ok");
+    EXPECT_EQ(finish("made-up")["result"], "error");
+    const auto checkpoints = challenge().milestones[0].checkpoints;
+    Json answer;
+    for (const auto& step : checkpoints[0].steps) answer = finish(step.id);
+    EXPECT_EQ(answer["result"], "ok");
+    EXPECT_THAT(textOf(answer, "active_challenge").toStdString(),
+        HasSubstr("[pending] id=" + checkpoints[1].steps[0].id.toStdString()));
 }
 
 TEST_F(OnePlanTest, AFinishedStepIsFiledInTheTalkThatIsAtWork)

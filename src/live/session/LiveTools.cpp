@@ -45,10 +45,14 @@ Json LiveTools::take(const ChallengeMilestoneDirective& directive)
             || challenge->completedCheckpointIDs.contains(id);
     };
     const QStringList ids = update.completedStepIDs + update.completedCheckpointIDs;
+    Json answer{{"result", "ok"}};
     if (challenge && !std::ranges::all_of(ids, isNoted))
-        return toolErrorResponse("Not all of this was noted: the active challenge has no step or "
-                                 "checkpoint with some of these ids.");
-    return {};
+        answer = toolErrorResponse("Not all of this was noted: the active challenge has no step or "
+                                   "checkpoint with some of these ids.");
+    // Behind a checkpoint come steps whose ids it hasn't seen yet.
+    if (const auto text = m_challenges.activeChallengeContextText())
+        answer["active_challenge"] = toJson(*text);
+    return answer;
 }
 
 Json LiveTools::take(const GeminiLiveSessionContextSupplement& supplement)
