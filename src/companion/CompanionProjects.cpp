@@ -194,7 +194,7 @@ CompanionProjects::Landing CompanionProjects::applyPatch(const WorkPlace& asked,
         return {}; // it says nothing
 
     const QDateTime now = m_services.clock.now();
-    const QString title = patch.titleText.value_or(isChallenge(project) ? project->title : "");
+    QString title = patch.titleText.value_or(QString());
     const GeminiLiveTodoPlan drawn{title, {}, normalizedSteps(patch.steps)};
     const bool isForOwnPlan =
         purpose ? purpose == PlanPurpose::Change : patch.action == Action::Update;
@@ -205,12 +205,15 @@ CompanionProjects::Landing CompanionProjects::applyPatch(const WorkPlace& asked,
         const auto changed =
             project ? patchedSince(asked.plan, planOf(project->id), patch, now) : std::nullopt;
         if (!changed) return {};
-        // A challenge keeps its own steps.
         if (isChallenge(project)
-            && !std::ranges::equal(*changed, planOf(project->id), {}, &Item::id, &Item::id))
+            && !std::ranges::equal(*changed, planOf(project->id), {}, &Item::id, &Item::id)) {
+            // It keeps its own steps, and its name. The draft is called as their part is.
+            for (const Item& item : m_services.memory.projects.planItemsForProject(project->id))
+                if (item.id == asked.plan.front().parentID) title = item.title;
             newPlan = itemsOf(visiblePlan(*project, *changed).value_or(drawn).tasks, title, now);
-        else
+        } else {
             changePlan(project->id, *changed);
+        }
     } else {
         newPlan = patchedItems({}, patch, {}, now);
     }

@@ -353,7 +353,11 @@ std::optional<PlanItems> patchedSince(
         return finished;
     }
     if (!patch.steps.empty() && items.size() != seen.size()) return std::nullopt; // they would go
-    if (patch.titleText == planTitle(seen)) patch.titleText = std::nullopt; // it may be renamed
+    // The plan may be renamed, and a planner words its title anew with each change of the steps.
+    const auto title = planTitle(seen);
+    if (patch.titleText == title
+        || (!patch.steps.empty() && title && *title != normalizedPlanTitle({})))
+        patch.titleText = std::nullopt;
     PlanItems patched = patchedItems(items, patch, seen, now);
     for (Item& item : patched) {
         const Item* const before = twinIn(seen, item);

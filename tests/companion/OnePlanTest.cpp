@@ -192,7 +192,7 @@ TEST_F(OnePlanTest, AChallengeKeepsItsStepsAndADraftedPlanGetsAProject)
     EXPECT_EQ(stage->projects().activeProjects().size(), 2);
     EXPECT_EQ(seen().tasks.size(), split.size());
     EXPECT_EQ(plansIn(stage->projects())[title], all);
-    EXPECT_NE(companion().memory().atWork.project()->sourceSlug, launch);
+    EXPECT_EQ(titleAtWork(), challenge().milestones[0].checkpoints[0].title);
     expectAgreement();
 }
 

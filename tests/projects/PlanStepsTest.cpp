@@ -225,6 +225,10 @@ TEST(PlanSteps, ALatePatchUndoesNothingThatHappenedSince)
         EXPECT_EQ(items ? statusesOf(*items) : "refused", each.statuses) << &each - cases;
     }
     EXPECT_FALSE(patchedSince({}, planOf(2), firstIsDone, at(90))) << "there was no plan";
+
+    const PlanItems piano = withPlanTitle(planOf(2), "Learn the piano");
+    const Patch reworded{.titleText = "Piano for beginners", .steps = {{"1", "Step 1"}}};
+    EXPECT_EQ(planTitle(*patchedSince(piano, piano, reworded, at(90))), "Learn the piano");
 }
 
 TEST(PlanSteps, RandomChanges)
