@@ -5,6 +5,7 @@
 #include "base/Localized.h"
 #include "challenges/ChallengeCurriculumLibrary.h"
 #include "projects/ProjectContext.h"
+#include "projects/ProjectTitles.h"
 
 using ImportError = SessionInstructionTemplateImportError;
 
@@ -231,7 +232,7 @@ bool GuidedProjects::applyOnboardingFirstProjectTemplate(const SessionInstructio
 
 void GuidedProjects::startFreeformOnboardingFirstProject()
 {
-    m_projects.addProject({.title = localized("First project"),
+    m_projects.addProject({.title = firstProjectTitle(),
         .summary = localized("A freeform first Quillfern project."),
         .context = withInstructions(
             {{"onboarding_starter_id", "freeform"}}, {.text = welcomeInstructions()})});

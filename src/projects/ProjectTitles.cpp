@@ -11,6 +11,12 @@ const QString& defaultProjectTitle()
     return title;
 }
 
+const QString& firstProjectTitle()
+{
+    static const QString title = localized("First project");
+    return title;
+}
+
 const QString& firstSessionTitle()
 {
     static const QString title = sessionTitle(1);

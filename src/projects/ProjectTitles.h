@@ -6,6 +6,7 @@
 
 // The titles that projects and sessions get when nobody names them, in the user's language.
 const QString& defaultProjectTitle();
+const QString& firstProjectTitle(); // of who begins with a goal of their own
 const QString& firstSessionTitle();
 QString sessionTitle(qint64 number);
 

@@ -332,7 +332,7 @@ std::optional<QuillfernProjectAutoRenameResult> QuillfernProjectStore::autoRenam
     if (!title || isGenericAutoTitle(*title)) return std::nullopt;
     const auto project = activeProject(selection.projectID);
     if (!project || project->sourceType != QuillfernProjectSourceType::Blank
-        || project->title != defaultProjectTitle())
+        || (project->title != defaultProjectTitle() && project->title != firstProjectTitle()))
         return std::nullopt;
     const auto active = sessionsForProject(selection.projectID);
     if (active.size() != 1 || active.front().id != selection.sessionID

@@ -234,6 +234,8 @@ TEST(ProjectStoreAutoRename, NamesOnlyWhatStillHasItsFirstTitles)
     EXPECT_EQ(result->session.updatedAt, at(60));
     EXPECT_EQ(result->session.lastActivityAt, at(0));
 
+    EXPECT_TRUE(rename({"Hedge", "First project"}));
+
     for (const Case& c : {Case{" \n"}, {"Session 12"}, {"session  SUMMARY"}, {" untitled project"},
              {"Hedge", "Garden"}, {"Hedge", "Untitled project", "Session 2"},
              {"Hedge", "Untitled project", "Session 1", QuillfernProjectSourceType::Generated},
