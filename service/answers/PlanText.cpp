@@ -84,12 +84,13 @@ const PlanText::Task* PlanText::current() const
 std::optional<QString> PlanText::grant(const Wish& wish)
 {
     using enum Wish::Kind;
-    static const std::set kinds{
-        StepDone, SkipStep, ReopenStep, SplitPlan, AddStep, RemoveStep, NextStep, Progress};
+    static const std::set kinds{StepDone, SkipStep, ReopenStep, StartOver, SplitPlan, AddStep,
+        RemoveStep, NextStep, Progress};
     if (!kinds.contains(wish.kind)) return std::nullopt;
     if (tasks.empty()) return "There is no plan yet. " + Wish::askingForGoal;
     if (wish.kind == ReopenStep) return reopen();
     if (wish.kind == AddStep) return add(wish.subject);
+    if (wish.kind == StartOver) return startOver();
     if (!current()) return "All steps are done. " + Wish::askingForGoal;
     if (wish.kind == RemoveStep) return remove(wish.subject);
     if (wish.kind == StepDone) return close("done", "Well done");
@@ -138,9 +139,18 @@ QString PlanText::reopen()
     const auto end = current() ? tasks.begin() + (current() - tasks.data()) : tasks.end();
     auto closed = std::ranges::subrange(tasks.begin(), end) | std::views::reverse;
     const auto last = std::ranges::find_if_not(closed, &Task::isOpen);
-    if (last == closed.end()) return "No step is done yet.";
+    if (last == closed.end()) return "I see no step that is done.";
     begin(&*last);
     return "I took that back. " + nextText();
+}
+
+// Only a finished plan begins anew: of another one the program takes back a single step at most.
+QString PlanText::startOver()
+{
+    if (current()) return "This plan isn't finished yet. Say \"Undo\" to open its last step again.";
+    for (Task& task : tasks) task.status = "pending";
+    begin(current());
+    return "Let us begin anew. " + nextText();
 }
 
 // Two for each open step, as long as there is room.

@@ -54,6 +54,7 @@ private:
     void begin(const Task* next);
     QString close(const QString& status, const QString& praise);
     QString reopen();
+    QString startOver();
     QString split();
     QString add(const QString& step);
     void append(const QString& label, const QString& detail);

@@ -83,6 +83,14 @@ std::optional<Json> planTurn(const QString& text, const Json& context)
     std::optional<QString> answer = changed.grant(wish);
     Json turn = Json::object();
     if (changed != plan) turn["plan_patch"] = patchBetween(plan, changed);
+    if (wish.kind == Wish::Kind::HidePlan) {
+        turn["plan_patch"] = {{"action", "clear"}};
+        answer = "The plan is gone.";
+    }
+    if (wish.kind == Wish::Kind::Steps && wish.subject.isEmpty()) {
+        turn["plan_patch"] = patchBetween(plan, plan); // the program shows it
+        answer = changed.grant({Wish::Kind::NextStep});
+    }
     if (wish.kind == Wish::Kind::Plan) {
         answer = Wish::askingForGoal;
         if (!wish.subject.isEmpty()) {

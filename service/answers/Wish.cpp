@@ -126,6 +126,10 @@ const std::vector<Rule> rules = {
             "(last|previous) {step})",
             "i (ticked|checked|marked) {this step} (off|) (by (mistake|accident)|too early)"},
         Net::Rare},
+    {StartOver,
+        {"{let us} (start|begin) ({the} {plan}|) (over|again|anew|from scratch|from the "
+         "beginning)"},
+        Net::Rare},
     {AddStep,
         {"{please} add (a|another|one more) (step|step|task|item) ((to|called|for|about|) "
          "{errand}|)",

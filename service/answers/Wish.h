@@ -21,6 +21,7 @@ struct Wish {
         StepDone,
         SkipStep,
         ReopenStep,
+        StartOver,
         AddStep,
         RemoveStep,
         NextStep,

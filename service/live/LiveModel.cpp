@@ -178,6 +178,7 @@ LiveTurn LiveModel::grant(const QString& text)
     case StepDone:
     case SkipStep:
     case ReopenStep:
+    case StartOver:
     case SplitPlan:
     case AddStep:
     case RemoveStep:

@@ -195,6 +195,8 @@ TEST_F(AnswersTest, ChangesThePlanWithoutASession)
              {"Split the plan", "The steps are smaller now. Next: Prepare this: Write the post.",
                  "+Choose an idea, Prepare this: Write the post, Finish this: Write the post, "
                  "Prepare this: Ask a friend, Finish this: Ask a friend"},
+             {"Show my plan", "Next: Prepare this: Write the post.", nullptr},
+             {"Hide the plan", "The plan is gone.", nullptr},
              {"Make a plan", "What do you want to make or learn?", nullptr},
              {"My thesis", "Here is a plan. It begins with: Write down what done looks like.",
                  nullptr}}) {

@@ -43,6 +43,8 @@ TEST(PlanText, DoesWhatIsSaidOfThePlan)
                  "+Buy flour, >Prepare this: Make dough, Finish this: Make dough, "
                  "Prepare this: Bake, Finish this: Bake",
                  "The steps are smaller now. Next: Prepare this: Make dough."},
+             {"start over", nullptr,
+                 "This plan isn't finished yet. Say \"Undo\" to open its last step again."},
              {"how far am I?", nullptr, "1 of 3 steps are behind you. Next: Make dough."},
              {"what's next?", nullptr, "Next: Make dough."},
              {"make a plan for a blog", nullptr, nullptr}}) {
@@ -63,6 +65,15 @@ TEST(PlanText, TakesBackWhatWasJustTickedByMistake)
     EXPECT_FALSE(Wish::in("I haven't done that", "Next: Bake.").isRequest());
     plan.grant({Wish::Kind::ReopenStep});
     EXPECT_EQ(written(plan), ">Buy flour");
+}
+
+TEST(PlanText, BeginsAFinishedPlanAnew)
+{
+    PlanText plan = PlanText::in("Pie\n1. [done] Buy flour\n2. [skipped] Bake");
+    // It has just asked what to make next.
+    EXPECT_EQ(plan.grant(Wish::in("Start over", *plan.grant({Wish::Kind::NextStep}))),
+        "Let us begin anew. Next: Buy flour.");
+    EXPECT_EQ(written(plan), ">Buy flour, Bake");
 }
 
 TEST(PlanText, AddsAStepWhereItIsSeen)
