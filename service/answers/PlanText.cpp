@@ -147,6 +147,7 @@ QString PlanText::reopen()
 // Only a finished plan begins anew: of another one the program takes back a single step at most.
 QString PlanText::startOver()
 {
+    if (openCount() == std::ssize(tasks)) return nextText();
     if (current()) return "This plan isn't finished yet. Say \"Undo\" to open its last step again.";
     for (Task& task : tasks) task.status = "pending";
     begin(current());

@@ -274,7 +274,8 @@ LiveTurn LiveModel::changePlan(const Wish& wish, const QString& question)
         });
     });
     LiveTurn turn = showPlan(speech);
-    const QString end = m_challengeID.isEmpty() ? "All steps are done." : "This part is done.";
+    const bool isChallenge = !m_challengeID.isEmpty() && m_plan.title == m_challengeTitle;
+    const QString end = isChallenge ? "This part is done." : "All steps are done.";
     const TopicStep next = m_plan.current() ? currentStep() : TopicStep{m_plan.title, end, {}};
     if (m_showsCard || next.copyable) addCard(turn, next);
     return turn;

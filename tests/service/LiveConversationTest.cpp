@@ -246,6 +246,20 @@ TEST(LiveModel, GoesOnWithWhatTheBarShows)
     EXPECT_EQ(model.answer("done")->speech, "Well done. Next: Build it.");
 }
 
+TEST(LiveModel, TellsAPlanFromAPartOfTheChallenge)
+{
+    for (const auto& [title, end] :
+        {std::pair("Launch", "This part is done."), {"Video", "All steps are done."}}) {
+        LiveModel model;
+        model.prepare(QString("- challengeID: launch\n- Title: \"Launch\"\n%1\n1. [active "
+                              "current] Start it")
+                          .arg(title),
+            {"update_live_todo_plan", "update_live_guide_overlay"});
+        model.answer("I don't understand this step"); // shows a card
+        EXPECT_EQ(model.answer("done")->calls.at(1).arguments["bodyText"], end);
+    }
+}
+
 TEST(LiveModel, KeepsAStepWithADotWhole)
 {
     LiveModel model;

@@ -74,6 +74,7 @@ TEST(PlanText, BeginsAFinishedPlanAnew)
     EXPECT_EQ(plan.grant(Wish::in("Start over", *plan.grant({Wish::Kind::NextStep}))),
         "Let us begin anew. Next: Buy flour.");
     EXPECT_EQ(written(plan), ">Buy flour, Bake");
+    EXPECT_EQ(plan.grant(Wish::in("Start over")), "Next: Buy flour.");
 }
 
 TEST(PlanText, AddsAStepWhereItIsSeen)
