@@ -183,7 +183,7 @@ QString PlanText::add(const QString& step)
     append(capitalized(step), {});
     const QString answer = "I added " + quotedAtEnd(tasks.back().label);
     // The end of a long plan isn't seen: there the new step comes next.
-    if (std::ssize(tasks) > mostSteps)
+    if (std::ssize(tasks) > mostSteps && current() != &tasks.back())
         std::rotate(tasks.begin() + (current() - tasks.data()) + 1, tasks.end() - 1, tasks.end());
     begin(current());
     return answer;

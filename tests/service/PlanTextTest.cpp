@@ -93,6 +93,15 @@ TEST(PlanText, AddsAStepWhereItIsSeen)
         "Prepare this: 7");
 }
 
+TEST(PlanText, GoesOnBehindAFinishedPlan)
+{
+    PlanText plan{.title = "Pie"};
+    for (int number = 1; number <= 9; ++number)
+        plan.tasks.push_back({QString::number(number), QString::number(number), {}, "done"});
+    EXPECT_EQ(plan.grant({Wish::Kind::AddStep, "new"}), "I added \"New\".");
+    EXPECT_EQ(written(plan), "+1, +2, +3, +4, +5, +6, +7, +8, +9, >New");
+}
+
 TEST(PlanText, LosesNoStep)
 {
     std::mt19937 random(1);
