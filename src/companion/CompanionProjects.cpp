@@ -237,7 +237,10 @@ void CompanionProjects::showPlan(const GeminiLiveTodoPlan& plan, NewPlans newPla
     if (const auto place = ownerOf(plan, places, Author::LiveModel)) {
         if (!atWork.is(place->projectID)) goOnIn(*place);
         PlanItems steps = planOf(place->projectID);
-        if (newPlans == NewPlans::Accept && !isChallenge(atWork.project()))
+        if (isChallenge(atWork.project()))
+            steps = stepsMeantBy(
+                plan.tasks, m_services.memory.projects.planItemsForProject(place->projectID));
+        else if (newPlans == NewPlans::Accept)
             steps = withAddedSteps(std::move(steps), plan, m_services.clock.now());
         changePlan(place->projectID, withProgress(std::move(steps), plan));
     } else {
@@ -341,12 +344,15 @@ void CompanionProjects::changePlan(QUuid projectID, const PlanItems& steps)
     const PlanItems before = planOf(projectID);
     if (steps == before) return;
     const auto project = m_services.memory.projects.project(projectID);
-    if (isChallenge(project)) // its record tells how far it is, and the project follows
-        return m_services.memory.challenges.updateProgressOf(
-            *project->sourceSlug, challengeProgress(*project->sourceSlug, before, steps));
+    PlanItems plan = m_services.memory.projects.planItemsForProject(projectID);
+    if (isChallenge(project)) { // its record tells how far it is, and the project follows
+        const auto progress = challengeProgress(*project->sourceSlug, plan, steps);
+        if (progress != ChallengeProgressUpdate{.challengeID = *project->sourceSlug})
+            m_services.memory.challenges.updateProgressOf(*project->sourceSlug, progress);
+        return;
+    }
 
     // What isn't at work stays as it is.
-    PlanItems plan = m_services.memory.projects.planItemsForProject(projectID);
     const auto isAtWork = [&](const Item& item) {
         return std::ranges::find(before, item.id, &Item::id) != before.end();
     };

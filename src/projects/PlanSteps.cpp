@@ -265,6 +265,20 @@ PlanItems stepsAtWork(const PlanItems& items)
     return level;
 }
 
+PlanItems stepsMeantBy(const PlanSteps& list, const PlanItems& items)
+{
+    const PlanItems atWork = stepsAtWork(items);
+    if (areStepsOf(atWork, list)) return atWork;
+    for (const Item& part : items) {
+        PlanItems steps = items;
+        std::erase_if(steps, [&](const Item& item) {
+            return item.parentID != part.id || item.kind != QuillfernProjectPlanItemKind::Step;
+        });
+        if (areStepsOf(steps, list)) return steps;
+    }
+    return atWork;
+}
+
 std::optional<GeminiLiveTodoPlan> visiblePlan(
     const QuillfernProject& project, const PlanItems& allItems)
 {

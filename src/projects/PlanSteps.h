@@ -17,6 +17,8 @@ using PlanSteps = std::vector<GeminiLiveTodoTask>;
 // What somebody works on: the steps beside the next one. What has parts is no step itself, so of a
 // challenge these are the steps of one checkpoint, and of most plans all items.
 PlanItems stepsAtWork(const PlanItems& items);
+// Those that a list of the live model means: it may still be at another part of a challenge.
+PlanItems stepsMeantBy(const PlanSteps& list, const PlanItems& items);
 
 // What is seen of a plan: at most nine steps at work, around the one that is next. None without
 // items.

@@ -161,13 +161,15 @@ std::optional<Items> applyChallengeProgress(
     if (!project) return std::nullopt;
     const QUuid projectID = project->id;
 
-    // Older projects have the weeks alone.
+    // Older projects have the weeks alone, and a challenge may begin anew with other steps.
     const Items own = store.planItemsForProject(projectID);
-    const auto isPart = [](const Item& item) { return item.parentID.has_value(); };
-    const auto hasParts = [](const auto& milestone) { return !milestone.checkpoints.empty(); };
-    if (!own.empty() && std::ranges::none_of(own, isPart)
-        && std::ranges::any_of(record.milestones, hasParts))
-        return replacePlanItems(store, challengePlanItems(record, now), projectID, now);
+    const Items parts = normalizedPlanItems(challengePlanItems(record, now));
+    const auto isMissing = [&own](const Item& part) {
+        return part.parentID
+            && std::ranges::find(own, planItemMatchKey(part), planItemMatchKey) == own.end();
+    };
+    if (!own.empty() && std::ranges::any_of(parts, isMissing))
+        return replacePlanItems(store, parts, projectID, now);
 
     Items all = store.planItems();
     bool isChanged = false;

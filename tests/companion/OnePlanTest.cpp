@@ -180,6 +180,57 @@ TEST_F(OnePlanTest, ATickInAChallengeCanBeTakenBack)
     expectAgreement();
 }
 
+TEST_F(OnePlanTest, AListOfTheFormerPartTicksNothingInTheNextOne)
+{
+    openChallenge();
+    auto former = seen();
+    for (auto& task : former.tasks) task.status = Done;
+    show(former);
+    const auto next = seen();
+    ASSERT_NE(next.tasks, former.tasks);
+    show(former); // models repeat themselves
+    EXPECT_EQ(seen().tasks, next.tasks);
+    former.tasks.back().status = Active; // "no, the last one isn't done"
+    show(former);
+    EXPECT_EQ(seen().tasks.size(), former.tasks.size());
+    EXPECT_EQ(seen().tasks.back().labelText, former.tasks.back().labelText);
+    EXPECT_EQ(seen().activeTaskID, seen().tasks.back().id);
+    expectAgreement();
+}
+
+TEST_F(OnePlanTest, OneDoneFinishesNoWholePartOfAChallenge)
+{
+    openChallenge();
+    GeminiLiveTodoPlan parts{.titleText = titleAtWork()};
+    const auto week = challenge().milestones[0];
+    for (const auto& checkpoint : week.checkpoints)
+        parts.tasks.push_back({checkpoint.id, checkpoint.title});
+    parts.tasks[0].status = Done;
+    show(parts);
+    EXPECT_LE(challenge().completedStepIDs.size(), 1);
+    expectAgreement();
+}
+
+TEST_F(OnePlanTest, AChallengeThatBeginsAnewHasItsNewSteps)
+{
+    companion().startQuickLiveMode();
+    stage->run();
+    auto record = *ChallengeCurriculumLibrary::record(launch, stage->clock.now());
+    stage->model().onToolCall(ChallengeMilestoneDirective(record));
+    stage->run();
+    companion().memory().challenges.archive(launch);
+    for (auto& checkpoint : record.milestones[0].checkpoints) {
+        checkpoint.id += "-again";
+        for (auto& step : checkpoint.steps) step = {step.id + "-again", step.text + " again"};
+    }
+    stage->model().onToolCall(ChallengeMilestoneDirective(record));
+    stage->run();
+    expectAgreement();
+    tickByVoice();
+    expectAgreement();
+    EXPECT_EQ(challenge().completedStepIDs.size(), 1);
+}
+
 TEST_F(OnePlanTest, AChallengeKeepsItsStepsAndADraftedPlanGetsAProject)
 {
     openChallenge();
