@@ -25,6 +25,13 @@ void cut(std::optional<QString>& text, qsizetype length)
     if (text) cut(*text, length);
 }
 
+void makeUnique(QString& id, std::set<QString>& taken)
+{
+    const QString given = id;
+    for (int number = 2; !taken.insert(id).second; ++number)
+        id = given + '-' + QString::number(number);
+}
+
 void sanitizeSteps(std::vector<ChallengeStep>& steps)
 {
     keepFirst(steps, ChallengeLimits::steps);
@@ -63,5 +70,12 @@ std::vector<ChallengeMilestone> sanitizedMilestones(
         cut(milestone.completionReflection, ChallengeLimits::summary);
         sanitizeCheckpoints(milestone.checkpoints);
     }
+    // Models number the steps of each checkpoint alike, and a tick would count in all of them.
+    std::set<QString> checkpointIDs, stepIDs;
+    for (auto& milestone : milestones)
+        for (auto& checkpoint : milestone.checkpoints) {
+            makeUnique(checkpoint.id, checkpointIDs);
+            for (auto& step : checkpoint.steps) makeUnique(step.id, stepIDs);
+        }
     return milestones;
 }

@@ -16,7 +16,7 @@ inline constexpr qsizetype stepText = 280;
 inline constexpr qsizetype artifactURL = 2048;
 }
 
-// Brings milestones into their order and limits. Of those with the same number, and of checkpoints
-// and steps with the same id, the first stays.
+// Brings milestones into their order and limits. Of those with the same number, and of neighbouring
+// checkpoints and steps with the same id, the first stays; elsewhere such an id gets a number.
 std::vector<ChallengeMilestone> sanitizedMilestones(
     std::vector<ChallengeMilestone> milestones, qint64 totalDays);

@@ -94,6 +94,20 @@ TEST(ChallengeProgress, LogsWhatItDid)
 ℹ️ ChallengeMilestoneManager.updateProgress applied: +1 step(s), +1 checkpoint(s) for challenge "launch".)");
 }
 
+TEST(SanitizedMilestones, TellPartsApartThatAreNumberedAlike)
+{
+    const std::vector<ChallengeStep> steps{{.id = "1"}, {.id = "2"}};
+    auto milestones = twoWeeks().milestones;
+    for (auto& milestone : milestones)
+        milestone.checkpoints = {{.id = "a", .steps = steps}, {.id = "b", .steps = steps}};
+    auto record = twoWeeks();
+    record.milestones = sanitizedMilestones(milestones, 14);
+    record.activeCheckpointID = "a";
+    const auto done = after({.completedStepIDs = {"1", "2"}}, record);
+    EXPECT_EQ(done.completedCheckpointIDs, std::set<QString>{"a"});
+    EXPECT_EQ(done.activeCheckpointID, "b");
+}
+
 TEST(SanitizedMilestones, KeepTheFirstOnesAndCutThem)
 {
     std::vector<ChallengeMilestone> milestones;
