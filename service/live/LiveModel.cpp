@@ -116,9 +116,10 @@ QString LiveModel::speechAfter(const LiveTurn& turn, const std::vector<Json>& re
         // What the bar shows counts: behind the last step of a checkpoint comes the next one.
         if (const auto shown = PlanText::in(textOf(response, "current_plan")); shown.current()) {
             const QString next = shown.current()->label;
-            if (!m_plan.current())
+            if (!m_plan.current()) {
                 speech = "Well done. Next: " + asSentence(next);
-            else if (m_plan.current()->label != next)
+                m_finishedPart = m_plan;
+            } else if (m_plan.current()->label != next)
                 speech = "Next: " + asSentence(next);
             m_plan = shown;
         }
@@ -237,7 +238,7 @@ LiveTurn LiveModel::grant(const QString& text)
 LiveTurn LiveModel::call(const char* tool, Json arguments, const QString& speech)
 {
     if (!m_tools.contains(tool)) return {.speech = "I have no tool for that in this session."};
-    // Or the program takes a plan that is shown again, after "undo", for a repeated call.
+    // Or the program takes a card that is shown again, after "undo", for a repeated call.
     arguments["callNumber"] = ++m_callCount;
     return {.calls = {{tool, std::move(arguments)}}, .speech = speech};
 }
@@ -260,6 +261,10 @@ LiveTurn LiveModel::changePlan(const Wish& wish, const QString& question)
     static const std::map<Wish::Kind, const char*> newSteps{{Wish::Kind::SplitPlan, "rewrite"},
         {Wish::Kind::AddStep, "add_steps"}, {Wish::Kind::RemoveStep, "remove_steps"}};
     PlanText plan = m_plan;
+    // What was done last in a challenge may have ended the part before.
+    if (wish.kind == Wish::Kind::ReopenStep && m_finishedPart.title == plan.title
+        && std::ranges::all_of(plan.tasks, &PlanText::Task::isOpen))
+        plan = std::exchange(m_finishedPart, {});
     const QString speech = *plan.grant(wish);
     if (plan == m_plan) return {.speech = speech};
     if (const auto action = newSteps.find(wish.kind); action != newSteps.end()) {

@@ -54,6 +54,7 @@ private:
     std::set<QString> m_tools;
     std::vector<TopicStep> m_guide; // the steps in the instructions
     PlanText m_plan;
+    PlanText m_finishedPart; // of a challenge, before the one that is the plan now
     struct Change {
         PlanText plan;
         QString speech;

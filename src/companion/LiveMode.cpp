@@ -90,7 +90,8 @@ Task<> LiveMode::followDays(std::stop_token stop)
     const auto today = [this] { return m_services.clock.now().toLocalTime().date(); };
     for (QDate day = today();;) {
         co_await m_services.clock.sleep(5min, stop); // a longer one would stand still in standby
-        if (std::exchange(day, today()) != day) m_services.memory.challenges.refreshCurrentDay();
+        const QDate now = today();
+        if (std::exchange(day, now) != now) m_services.memory.challenges.refreshCurrentDay();
     }
 }
 

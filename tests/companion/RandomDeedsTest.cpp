@@ -31,7 +31,8 @@ protected:
             {"haveNewPlan", &RandomDeeds::haveNewPlan},
             {"startProject", &RandomDeeds::startProject},
             {"startChallenge", &RandomDeeds::startChallenge},
-            {"resumeAny", &RandomDeeds::resumeAny}, {"restart", &RandomDeeds::restart}};
+            {"resumeAny", &RandomDeeds::resumeAny}, {"restart", &RandomDeeds::restart},
+            {"deleteProject", &RandomDeeds::deleteProject}};
         const auto& [name, act] = deeds[below(std::size(deeds))];
         SCOPED_TRACE(name);
         (this->*act)();
@@ -121,6 +122,7 @@ private:
         plan.activeTaskID = std::nullopt;
         if (at + 1 < plan.tasks.size() && below(2)) plan.activeTaskID = plan.tasks[at + 1].id;
         call(plan);
+        if (below(4) == 0) call(plan); // and repeat themselves
     }
     void tickByTyping()
     {
@@ -307,6 +309,7 @@ private:
     {
         const QUuid before = here();
         companion().stopSession();
+        stage->run(24h * below(9));
         runTask([&](std::stop_token stop) { return companion().finish(stop); });
         startProgram();
         stage->run();
@@ -314,6 +317,13 @@ private:
         ASSERT_TRUE(place);
         resume(*place);
         m_ofThisTalk.clear();
+    }
+    void deleteProject()
+    {
+        expected.erase(here());
+        companion().projects().deleteProject(here());
+        if (stage->projects().activeProjects().empty()) add("Untitled", "");
+        resumeAny();
     }
 
     void expectAgreement()

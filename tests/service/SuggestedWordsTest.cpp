@@ -145,6 +145,20 @@ TEST(SuggestedWords, StayWithTheGuideToItsEnd)
     }
 }
 
+TEST(SuggestedWords, TakeBackTheStepThatEndedAPartOfAChallenge)
+{
+    LiveModel model;
+    model.prepare(
+        "Launch\n1. id=a [done] Draft\n2. id=b [active current] Send", {"update_live_todo_plan"});
+    const LiveTurn last = model.answer("Done").value();
+    const Json shown{{"current_plan", "Launch\n1. id=c [active current] Invite"}};
+    EXPECT_EQ(model.speechAfter(last, {shown}), "Well done. Next: Invite.");
+    const LiveTurn undone = model.answer("Undo").value();
+    EXPECT_EQ(undone.speech, "I took that back. Next: Send.");
+    ASSERT_EQ(undone.calls.size(), 1u);
+    EXPECT_EQ(undone.calls[0].arguments["activeTaskID"], "b");
+}
+
 TEST(SuggestedWords, LeadFromTheQuestionForAGoalToAPlan)
 {
     for (const char* question :
