@@ -32,7 +32,8 @@ protected:
             {"startProject", &RandomDeeds::startProject},
             {"startChallenge", &RandomDeeds::startChallenge},
             {"resumeAny", &RandomDeeds::resumeAny}, {"restart", &RandomDeeds::restart},
-            {"deleteProject", &RandomDeeds::deleteProject}};
+            {"deleteProject", &RandomDeeds::deleteProject},
+            {"leaveChallenge", &RandomDeeds::leaveChallenge}};
         const auto& [name, act] = deeds[below(std::size(deeds))];
         SCOPED_TRACE(name);
         (this->*act)();
@@ -278,6 +279,8 @@ private:
     {
         const auto& slugs = ChallengeCurriculumLibrary::templateSlugs();
         const QString slug = slugs[below(slugs.size())];
+        const auto known = companion().memory().challenges.record(slug);
+        const bool beginsAnew = known && !isCurrentWork(known->status);
         if (below(2)) {
             companion().guidedProjects().startChallengeFromURL(
                 QUrl("quillfern://challenges/" + slug));
@@ -291,7 +294,7 @@ private:
         }
         stage->run(1s);
         EXPECT_EQ(companion().memory().atWork.project()->sourceSlug, slug);
-        if (!expected[here()].empty()) return;
+        if (!expected[here()].empty() && !beginsAnew) return;
         const auto record = *companion().memory().challenges.record(slug);
         for (const auto& milestone : record.milestones)
             for (const auto& checkpoint : milestone.checkpoints)
@@ -317,6 +320,15 @@ private:
         ASSERT_TRUE(place);
         resume(*place);
         m_ofThisTalk.clear();
+    }
+    void leaveChallenge()
+    {
+        if (!isChallenge()) return;
+        const QString slug = *companion().memory().atWork.project()->sourceSlug;
+        auto& challenges = companion().memory().challenges;
+        below(2) ? challenges.pause(slug) : challenges.archive(slug);
+        stage->run(1s);
+        if (below(2)) resumeAny();
     }
     void deleteProject()
     {
