@@ -6,12 +6,18 @@
 
 namespace {
 
-// What blocked then may be over, and what came next is done.
-void dropOlderSummaries(std::vector<QuillfernProjectMessage>& messages)
+// What blocked then may be over, and what came next is done, perhaps in another session.
+void dropOlderSummaries(std::vector<QuillfernProjectMessage>& messages,
+    const std::vector<QuillfernProjectSession>& sessions)
 {
     std::optional<QUuid> last;
     for (const auto& message : messages)
-        if (message.kind == QuillfernProjectMessageKind::SessionSummary) last = message.id;
+        if (message.kind == QuillfernProjectMessageKind::SessionSummary
+            && std::ranges::none_of(sessions, [&message](const auto& session) {
+                   return session.id != message.sessionID
+                       && session.lastActivityAt > message.createdAt;
+               }))
+            last = message.id;
     std::erase_if(messages, [&](const QuillfernProjectMessage& message) {
         return message.kind == QuillfernProjectMessageKind::SessionSummary && message.id != last;
     });
@@ -57,7 +63,7 @@ std::optional<QString> promptContextText(
     sections.append(plan.isEmpty() ? "Project plan: None." : "Project plan:\n" + plan.join('\n'));
 
     auto messages = store.messagesForSession(selection->sessionID);
-    dropOlderSummaries(messages);
+    dropOlderSummaries(messages, store.sessionsForProject(project->id));
     const QStringList lines = messageLines(messages);
     if (!lines.isEmpty()) sections.append("Recent project session messages:\n" + lines.join('\n'));
     return firstCharacters(sections.join("\n\n"), 12000);

@@ -192,6 +192,24 @@ TEST_F(NextSessionTest, ATalkThatMovesOnIsSummedUpInEachProjectAndGoesOnInTheLas
     }
 }
 
+TEST_F(NextSessionTest, AnOlderSessionOfAProjectKnowsWhatIsOver)
+{
+    const auto older = companion().projects().addProject({.title = "Blog"});
+    for (const int number : {2, 3}) {
+        begin(number == 2
+                ? older
+                : Selection{older.projectID,
+                      stage.projects().createSession(older.projectID, {}, stage.clock.now())->id});
+        talk("What about this?");
+        end(summaryOf(number));
+        restartProgram(1);
+    }
+    begin(older);
+    const QString told = toldBy(QuillfernLiveProvider::Gemini);
+    EXPECT_TRUE(told.contains("What about this?"));
+    EXPECT_EQ(summariesIn(told, "Decision"), std::set{3});
+}
+
 TEST_F(NextSessionTest, NobodyIsWelcomedTwice)
 {
     const auto isWelcomed = [this] {
