@@ -270,9 +270,9 @@ PlanItems stepsMeantBy(const PlanSteps& list, const PlanItems& items)
     const PlanItems atWork = stepsAtWork(items);
     if (areStepsOf(atWork, list)) return atWork;
     for (const Item& part : items) {
-        PlanItems steps = items;
-        std::erase_if(steps, [&](const Item& item) {
-            return item.parentID != part.id || item.kind != QuillfernProjectPlanItemKind::Step;
+        PlanItems steps;
+        std::ranges::copy_if(items, std::back_inserter(steps), [&](const Item& item) {
+            return item.parentID == part.id && item.kind == QuillfernProjectPlanItemKind::Step;
         });
         if (areStepsOf(steps, list)) return steps;
     }

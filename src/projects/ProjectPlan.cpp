@@ -164,9 +164,10 @@ std::optional<Items> applyChallengeProgress(
     // Older projects have the weeks alone, and a challenge may begin anew with other steps.
     const Items own = store.planItemsForProject(projectID);
     const Items parts = normalizedPlanItems(challengePlanItems(record, now));
-    const auto isMissing = [&own](const Item& part) {
-        return part.parentID
-            && std::ranges::find(own, planItemMatchKey(part), planItemMatchKey) == own.end();
+    std::set<QString> known;
+    for (const Item& item : own) known.insert(planItemMatchKey(item));
+    const auto isMissing = [&known](const Item& part) {
+        return part.parentID && !known.contains(planItemMatchKey(part));
     };
     if (!own.empty() && std::ranges::any_of(parts, isMissing))
         return replacePlanItems(store, parts, projectID, now);
