@@ -263,12 +263,18 @@ std::optional<Selection> CompanionProjects::ownerOf(
             || planOf(place.projectID).empty();
     });
     const bool hasTitle = isTelling(plan.titleText);
-    for (const Selection& place : places)
-        if (hasTitle && isTitleOf(place.projectID, plan.titleText)) return place;
-
     const bool isUnderWay = std::ranges::any_of(plan.tasks, [](const GeminiLiveTodoTask& task) {
         return isComplete(task.status) || task.status == GeminiLiveTodoTaskStatus::Blocked;
     });
+    for (const Selection& place : places) {
+        // "My week" may be about another week, when that one is over.
+        const PlanItems own = planOf(place.projectID);
+        if (hasTitle && isTitleOf(place.projectID, plan.titleText)
+            && (isUnderWay || areStepsOf(own, plan.tasks)
+                || !std::ranges::all_of(own, isComplete, &Item::status)))
+            return place;
+    }
+
     for (const Selection& place : places) {
         const PlanItems own = planOf(place.projectID);
         const auto project = m_services.memory.projects.project(place.projectID);

@@ -137,7 +137,8 @@ bool isSameList(
                 step.labelText, [](QChar letter) { return letter.script() == QChar::Script_Han; });
         });
     };
-    return one.size() == other.size() && isChinese(one) != isChinese(other);
+    return isChinese(one) != isChinese(other)
+        && std::ranges::equal(one, other, {}, &GeminiLiveTodoTask::id, &GeminiLiveTodoTask::id);
 }
 
 bool isSameTitle(const QString& one, const QString& other)

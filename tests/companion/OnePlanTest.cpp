@@ -371,6 +371,19 @@ TEST_F(OnePlanTest, HasOneProjectHoweverItIsChangedOrShownAgain)
     }
 }
 
+TEST_F(OnePlanTest, AnotherWeekIsAnotherPlan)
+{
+    const auto first = add("My week", "Bake* Swim*");
+    resume(first);
+    drawUp(newPlan("My week", "Paint Rest"), PlanPurpose::New);
+    EXPECT_EQ(shownSteps(), "Paint Rest");
+    WorkFixture::show("My week", "Paint* Rest*");
+    WorkFixture::show("My week", "Color* Relax*");
+    WorkFixture::show("My week", "Sing Dance");
+    EXPECT_EQ(shownSteps(), "Sing Dance");
+    EXPECT_EQ(stage->projects().projects().size(), 3);
+}
+
 TEST_F(OnePlanTest, ASketchGivesWayToThePlannersPlan)
 {
     resume(add("Garden", "Dig* Plant"));
