@@ -144,6 +144,7 @@ TEST_F(OneProjectAtWorkTest, APlanThatIsShownOrHiddenIsAmongItsProjectsEvents)
     const auto other = add("Other");
     resume(add("Blog", "Draft Publish"));
     show("Blog", "Draft* Publish");
+    show("Blog", "Draft* Publish*"); // nothing new
     stage->model().onToolCall(GeminiLiveTodoPlanDirective{.shouldHidePlan = true});
     stage->run(1s);
     EXPECT_EQ(events(),
@@ -151,6 +152,16 @@ TEST_F(OneProjectAtWorkTest, APlanThatIsShownOrHiddenIsAmongItsProjectsEvents)
         "\n- [plan_update] The visible task plan was cleared.");
     resume(other);
     EXPECT_EQ(events(), " None.");
+}
+
+TEST_F(OneProjectAtWorkTest, ABlankSummaryKeepsTheOldOne)
+{
+    const auto blog = add("Blog");
+    for (const char* summary : {"Half way", " "})
+        companion().projects().applyTurn(companion().memory().atWork.place(),
+            {"How far am I?", "Look", QuillfernWorkingContextPatch{.summaryText = summary}, {},
+                {}});
+    EXPECT_EQ(workingSummary(*stage->projects().project(blog.projectID)), "Half way");
 }
 
 TEST_F(OneProjectAtWorkTest, WhoLooksIntoAnotherProjectStaysAtWorkInTheirs)
