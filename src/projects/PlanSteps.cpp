@@ -267,16 +267,27 @@ PlanItems stepsAtWork(const PlanItems& items)
 
 PlanItems stepsMeantBy(const PlanSteps& list, const PlanItems& items)
 {
-    const PlanItems atWork = stepsAtWork(items);
-    if (areStepsOf(atWork, list)) return atWork;
+    std::vector<PlanItems> parts{stepsAtWork(items)};
     for (const Item& part : items) {
         PlanItems steps;
         std::ranges::copy_if(items, std::back_inserter(steps), [&](const Item& item) {
             return item.parentID == part.id && item.kind == QuillfernProjectPlanItemKind::Step;
         });
-        if (areStepsOf(steps, list)) return steps;
+        if (!steps.empty()) parts.push_back(std::move(steps));
     }
-    return atWork;
+    // Parts may have steps that are called the same. Their ids tell them apart.
+    const auto isNamed = [&list](const PlanItems& part) {
+        const PlanSteps known = stepsOf(part);
+        return std::ranges::all_of(list, [&known](const Step& step) {
+            const auto same = std::ranges::find(known, step.id, &Step::id);
+            return same != known.end() && same->labelText == step.labelText;
+        });
+    };
+    auto meant = std::ranges::find_if(parts, isNamed);
+    if (meant == parts.end())
+        meant = std::ranges::find_if(
+            parts, [&list](const PlanItems& part) { return areStepsOf(part, list); });
+    return meant == parts.end() ? parts.front() : *meant;
 }
 
 std::optional<GeminiLiveTodoPlan> visiblePlan(

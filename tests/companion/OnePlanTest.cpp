@@ -211,6 +211,30 @@ TEST_F(OnePlanTest, OneDoneFinishesNoWholePartOfAChallenge)
     expectAgreement();
 }
 
+TEST_F(OnePlanTest, PartsOfAChallengeWithLikeStepsAreToldApart)
+{
+    companion().startQuickLiveMode();
+    stage->run();
+    const auto checkpoint = [](const QString& id, const QString& middle) {
+        return ChallengeCheckpoint{id, "Part " + id, {}, 30,
+            {{id + "-1", "Collect it"}, {id + "-2", middle}, {id + "-3", "Write it down"}}};
+    };
+    stage->model().onToolCall(ChallengeMilestoneDirective(ChallengeRecord::starting("spanish",
+        "Learn Spanish", 7,
+        {{1, "Begin", {}, 1, 7, {checkpoint("a", "Say a word"), checkpoint("b", "Choose a book")}}},
+        stage->clock.now())));
+    stage->run();
+    auto first = seen();
+    for (auto& task : first.tasks) task.status = Done;
+    show(first);
+    EXPECT_EQ(seen().tasks[1].labelText, "Choose a book");
+    first.tasks.back().status = Active; // "undo"
+    show(first);
+    EXPECT_EQ(seen().tasks[1].labelText, "Say a word");
+    EXPECT_EQ(companion().memory().challenges.record("spanish")->completedStepIDs,
+        (std::set<QString>{"a-1", "a-2"}));
+}
+
 TEST_F(OnePlanTest, AChallengeThatBeginsAnewHasItsNewSteps)
 {
     companion().startQuickLiveMode();
