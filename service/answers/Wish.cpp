@@ -129,7 +129,7 @@ const std::vector<Rule> rules = {
     {StartOver,
         {"{let us} (start|begin) ({the} {plan}|) (over|again|anew|from scratch|from the "
          "beginning)"},
-        Net::Rare},
+        Net::Wide},
     {AddStep,
         {"{please} add (a|another|one more) (step|step|task|item) ((to|called|for|about|) "
          "{errand}|)",
