@@ -6,6 +6,7 @@
 #include "Topics.h"
 
 #include "base/JsonText.h"
+#include "memory/LooseComparison.h"
 
 namespace {
 

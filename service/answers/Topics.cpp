@@ -67,12 +67,6 @@ QRegularExpression anyCase(const QString& pattern)
     return QRegularExpression(pattern, QRegularExpression::CaseInsensitiveOption);
 }
 
-bool isChinese(const QString& text)
-{
-    static const QRegularExpression character("\\p{Han}");
-    return text.contains(character);
-}
-
 QString subjectOf(const QString& request)
 {
     if (const Wish wish = Wish::in(request); !wish.subject.isEmpty())

@@ -59,7 +59,6 @@ QRegularExpression anyCase(const QString& pattern);
 
 // The rules know only English. Who writes Chinese is told so in Chinese.
 inline const QString knowsOnlyEnglish = "我只聽得懂英文。請用英文說或輸入。";
-bool isChinese(const QString& text);
 
 // What a request is about: "blog" in "Make a plan for a blog, please."
 QString subjectOf(const QString& request);

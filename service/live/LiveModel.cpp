@@ -1,5 +1,6 @@
 #include "LiveModel.h"
 
+#include "memory/LooseComparison.h"
 #include "service/answers/Planner.h"
 #include "service/answers/Topics.h"
 #include "service/answers/Wish.h"

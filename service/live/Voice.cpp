@@ -1,5 +1,6 @@
 #include "Voice.h"
 
+#include "memory/LooseComparison.h"
 #include "service/RunProgram.h"
 
 #include <QtEndian>
@@ -28,12 +29,6 @@ QByteArray resampled(const QByteArray& wav)
         qToLittleEndian(qint16(value), sound.data() + 2 * index);
     }
     return sound;
-}
-
-bool isChinese(const QString& text)
-{
-    return std::ranges::any_of(
-        text, [](QChar character) { return character.script() == QChar::Script_Han; });
 }
 
 }

@@ -72,6 +72,12 @@ bool allowsPositionalMatch(const Steps& shown, std::size_t knownCount)
 
 }
 
+bool isChinese(const QString& text)
+{
+    return std::ranges::any_of(
+        text, [](QChar character) { return character.script() == QChar::Script_Han; });
+}
+
 QString comparisonKey(const QString& text)
 {
     QStringList words = wordsOf(text);
@@ -131,13 +137,8 @@ bool isSameList(
     const std::vector<GeminiLiveTodoTask>& one, const std::vector<GeminiLiveTodoTask>& other)
 {
     if (std::ranges::equal(one, other, isSameStep)) return true;
-    const auto isChinese = [](const auto& steps) {
-        return std::ranges::any_of(steps, [](const GeminiLiveTodoTask& step) {
-            return std::ranges::any_of(
-                step.labelText, [](QChar letter) { return letter.script() == QChar::Script_Han; });
-        });
-    };
-    return isChinese(one) != isChinese(other)
+    return std::ranges::any_of(one, isChinese, &GeminiLiveTodoTask::labelText)
+        != std::ranges::any_of(other, isChinese, &GeminiLiveTodoTask::labelText)
         && std::ranges::equal(one, other, {}, &GeminiLiveTodoTask::id, &GeminiLiveTodoTask::id);
 }
 

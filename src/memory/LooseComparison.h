@@ -4,6 +4,7 @@
 
 // Guesses whether texts that a person or a model worded twice mean the same.
 
+bool isChinese(const QString& text); // at least in part
 // The words of three or more characters, in lower case.
 QString comparisonKey(const QString& text);
 // Whether a visible step is likely to be the step of the plan, given that it is one of them.
