@@ -23,6 +23,24 @@ QStringList wordsOf(const QString& text)
     return text.toLower().split(separators, Qt::SkipEmptyParts);
 }
 
+// "Read chapter 1" and "Read chapter 2" are two steps. A number in front only counts them.
+bool haveOtherNumbers(const GeminiLiveTodoTask& one, const GeminiLiveTodoTask& other)
+{
+    const auto numbersOf = [](QString label) {
+        static const QRegularExpression place("^\\s*(?:(?:step|步驟)\\s*)?\\d+\\s*[.):：、](?!\\d)",
+            QRegularExpression::CaseInsensitiveOption);
+        static const QRegularExpression digits("\\d+");
+        std::set<QString> numbers;
+        for (const auto& match : digits.globalMatch(label.remove(place)))
+            numbers.insert(match.captured());
+        return numbers;
+    };
+    const auto numbers = numbersOf(one.labelText);
+    const auto otherNumbers = numbersOf(other.labelText);
+    return !std::ranges::includes(numbers, otherNumbers)
+        && !std::ranges::includes(otherNumbers, numbers);
+}
+
 QStringList phrasesOf(const ChallengeProgressSnapshot& challenge)
 {
     QStringList phrases;
@@ -87,6 +105,7 @@ QString comparisonKey(const QString& text)
 
 bool stepsLookSimilar(const GeminiLiveTodoTask& step, const GeminiLiveTodoTask& visible)
 {
+    if (haveOtherNumbers(step, visible)) return false;
     const QString key = comparisonKey(fullText(step));
     const QString visibleKey = comparisonKey(fullText(visible));
     if (eitherContains(key, visibleKey)) return true;
@@ -103,9 +122,11 @@ bool isSameStep(const GeminiLiveTodoTask& one, const GeminiLiveTodoTask& other)
 {
     if (one.id == other.id && comparisonKey(one.id).contains(' ')) return true;
     if (one.labelText.compare(other.labelText, Qt::CaseInsensitive) == 0) return true;
+    if (haveOtherNumbers(one, other)) return false;
     const auto tellingWords = [](const GeminiLiveTodoTask& step) {
+        static const QStringList fillers{"the", "and", "for", "you", "our", "all"};
         QStringList words = comparisonKey(step.labelText).split(' ', Qt::SkipEmptyParts);
-        words.removeIf([](const QString& word) { return characterCount(word) < 4; });
+        words.removeIf([](const QString& word) { return fillers.contains(word); });
         words.removeDuplicates();
         return words;
     };

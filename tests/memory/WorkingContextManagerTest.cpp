@@ -135,7 +135,13 @@ TEST(LooseComparison, KnowsAStepAgain)
              {{"a", "開始"}, {"b", "開始"}, true}, {{"a", "開始"}, {"b", "結束"}, false},
              {{"a", "Write the first post"}, {"b", "write your first blog post"}, true},
              {{"a", "Write the first post"}, {"b", "Write the script"}, false},
-             {{"a", "Publish"}, {"b", "Publish the blog"}, true}})
+             {{"a", "Publish"}, {"b", "Publish the blog"}, true},
+             {{"a", "Call Ann"}, {"b", "Call Tom"}, false},
+             {{"a", "Read chapter 1"}, {"b", "Read chapter 4"}, false},
+             {{"a", "Read chapter 1"}, {"b", "Read the first chapter"}, true},
+             {{"a", "2. Read chapter 1"}, {"b", "Step 3: Read chapter 1"}, true},
+             {{"a", "Run 2.5 km"}, {"b", "Run 3.5 km"}, false},
+             {{"a", "Bake for 20 minutes"}, {"b", "Bake 20 minutes at 180 degrees"}, true}})
         EXPECT_EQ(isSameStep(c.one, c.other), c.isSame)
             << qPrintable(c.one.labelText + " | " + c.other.labelText);
 }
