@@ -430,8 +430,7 @@ const std::vector<LiveModel::MessageRule> LiveModel::messageRules = {
                 return {.speech = answer};
             const auto change = std::exchange(model.m_change, std::nullopt);
             const bool isThatChange = change && change->plan.title == title
-                && std::ranges::find_if(change->plan.tasks, &PlanText::Task::isOpen)->label
-                    == steps.front().label;
+                && change->plan.shown().tasks.front().label == steps.front().label;
             model.m_plan = isThatChange ? change->plan.shown() : planOf(title, steps);
             return {.speech = isThatChange ? change->speech : answer};
         }},

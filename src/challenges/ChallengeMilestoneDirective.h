@@ -28,6 +28,8 @@ struct ChallengeProgressUpdate {
     QStringList reopenedStepIDs;
     QStringList reopenedCheckpointIDs;
     std::vector<qint64> reopenedMilestoneNumbers;
+    // With its steps as they are from now on. Only a planner changes them.
+    std::optional<ChallengeCheckpoint> changedCheckpoint;
 
     bool operator==(const ChallengeProgressUpdate&) const = default;
 };

@@ -41,6 +41,13 @@ Count addKnown(const QStringList& ids, const std::set<QString>& known, std::set<
     return count;
 }
 
+void changeSteps(const ChallengeCheckpoint& changed, ChallengeRecord& record)
+{
+    for (auto& milestone : record.milestones)
+        for (auto& checkpoint : milestone.checkpoints)
+            if (checkpoint.id == changed.id) checkpoint = changed;
+}
+
 void completeStepsOfCheckpoint(const QString& checkpointID, ChallengeRecord& record)
 {
     for (const auto& milestone : record.milestones) {
@@ -135,6 +142,7 @@ void applyProgress(const ChallengeProgressUpdate& update, ChallengeRecord& recor
                  "match active \"%s\". Applying to the active record.",
             qUtf8Printable(update.challengeID), qUtf8Printable(record.id));
 
+    if (update.changedCheckpoint) changeSteps(*update.changedCheckpoint, record);
     moveTo(update, record);
     complete(update, record);
     for (const auto& [number, reflection] : update.completedMilestoneReflections)

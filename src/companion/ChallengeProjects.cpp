@@ -41,7 +41,9 @@ void ChallengeProjects::show(const ChallengeRecord& challenge)
     // It takes an untitled project that has no plan yet.
     auto& store = m_services.memory.projects;
     const auto here = m_services.memory.atWork.project();
-    if (here && here->title == defaultProjectTitle() && store.planItemsForProject(here->id).empty()
+    const bool isUntitled =
+        here && (here->title == defaultProjectTitle() || here->title == firstProjectTitle());
+    if (isUntitled && store.planItemsForProject(here->id).empty()
         && !store.activeProjectFrom(ChallengeTemplate, challenge.id))
         store.updateProject(here->id, [&](QuillfernProject& project) {
             project.sourceType = ChallengeTemplate;

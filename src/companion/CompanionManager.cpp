@@ -210,15 +210,17 @@ void CompanionManager::show(const LiveDirective& directive)
 {
     const auto* plan = std::get_if<GeminiLiveTodoPlanDirective>(&directive);
     if (plan && plan->shouldHidePlan) m_memory.workingContext.notePlan(std::nullopt);
+    using News = CompanionProjects::News;
     if (plan && plan->plan)
-        m_projects.showPlan(*plan->plan, CompanionProjects::NewPlans::Accept);
+        m_projects.showPlan(
+            *plan->plan, m_thinking.isPlanning() ? News::Plans : News::PlansAndSteps);
     else
         m_bar.change(applyDirective, directive); // the project keeps a plan that is hidden
 }
 
 void CompanionManager::applyProgress(const GeminiLiveTodoPlan& plan)
 {
-    m_projects.showPlan(plan, CompanionProjects::NewPlans::Ignore);
+    m_projects.showPlan(plan, CompanionProjects::News::None);
 }
 
 void CompanionManager::showChallenge(const ChallengeRecord& challenge)

@@ -2,6 +2,7 @@
 
 #include "base/Localized.h"
 #include "base/Text.h"
+#include "challenges/ChallengeLimits.h"
 #include "memory/LooseComparison.h"
 #include "memory/WorkingContextNormalization.h"
 #include "projects/ChallengePlanItems.h"
@@ -15,6 +16,21 @@ using Action = QuillfernWorkingPlanPatchAction;
 static bool isChallenge(const std::optional<QuillfernProject>& project)
 {
     return project && project->sourceType == QuillfernProjectSourceType::ChallengeTemplate;
+}
+
+// A part of a challenge takes other steps only if it consists of steps, and only so many.
+static bool hasRoomFor(const PlanItems& changed, const PlanItems& part)
+{
+    if (part.empty() || std::ranges::equal(changed, part, {}, &Item::id, &Item::id)) return true;
+    return part.front().kind == QuillfernProjectPlanItemKind::Step
+        && changed.size() <= std::max<std::size_t>(part.size(), ChallengeLimits::steps);
+}
+
+static bool isUnderWay(const PlanSteps& list)
+{
+    return std::ranges::any_of(list, [](const GeminiLiveTodoTask& step) {
+        return isComplete(step.status) || step.status == GeminiLiveTodoTaskStatus::Blocked;
+    });
 }
 
 // Whether a title tells which plan is meant.
@@ -80,7 +96,7 @@ Selection CompanionProjects::addPlannedProject(const QuillfernProjectDetails& de
     const PlanItems old = known ? planOf(known->id) : PlanItems();
     const GeminiLiveTodoPlan drawn{details.title, {}, normalizedSteps(plan.steps)};
     const bool isSame = !isChallenge(known) && areStepsOf(old, drawn.tasks)
-        && ownerOf(drawn, {{known->id, {}}}, Author::Planner);
+        && ownerOf(drawn, {{known->id, {}}}, Author::PlannerOfNewPlan);
     if (!isSame && (!details.sourceSlug || !old.empty()))
         return addProject(details, patchedItems({}, plan, {}, now));
     const auto place =
@@ -150,6 +166,7 @@ void CompanionProjects::setInstructions(QUuid projectID, const SessionInstructio
 CompanionProjects::Landing CompanionProjects::applyTurn(const WorkPlace& asked, const Turn& turn)
 {
     Landing landing = turn.planPatch ? applyPatch(asked, *turn.planPatch, turn.purpose) : Landing();
+    if (landing.hadNoRoom) return landing; // the answer isn't true
     if (!landing.place && projectAt(asked)) landing.place = asked.selection;
     if (!landing.place && asked.selection) return landing; // of a deleted project nothing is kept
 
@@ -194,36 +211,32 @@ CompanionProjects::Landing CompanionProjects::applyPatch(const WorkPlace& asked,
         return {}; // it says nothing
 
     const QDateTime now = m_services.clock.now();
-    QString title = patch.titleText.value_or(QString());
+    const QString title = patch.titleText.value_or(QString());
     const GeminiLiveTodoPlan drawn{title, {}, normalizedSteps(patch.steps)};
+    const auto author = purpose == PlanPurpose::New ? Author::PlannerOfNewPlan : Author::Planner;
     const bool isForOwnPlan =
         purpose ? purpose == PlanPurpose::Change : patch.action == Action::Update;
-    PlanItems newPlan;
+    const bool isGivenUp = project && this->isGivenUp(project->id);
+    Selection place;
     if (drawn.tasks.empty() || finishesPlan(patch)
-        || (!asked.plan.empty()
-            && (isForOwnPlan || ownerOf(drawn, {*asked.selection}, Author::Planner)))) {
+        || (!asked.plan.empty() && !isGivenUp
+            && (isForOwnPlan || ownerOf(drawn, {*asked.selection}, author)))) {
+        const PlanItems steps = project ? planOf(project->id) : PlanItems();
         const auto changed =
-            project ? patchedSince(asked.plan, planOf(project->id), patch, now) : std::nullopt;
+            project && !isGivenUp ? patchedSince(asked.plan, steps, patch, now) : std::nullopt;
         if (!changed) return {};
-        if (isChallenge(project)
-            && !std::ranges::equal(*changed, planOf(project->id), {}, &Item::id, &Item::id)) {
-            // It keeps its own steps, and its name. The draft is called as their part is.
-            for (const Item& item : m_services.memory.projects.planItemsForProject(project->id))
-                if (item.id == asked.plan.front().parentID) title = item.title;
-            newPlan = itemsOf(visiblePlan(*project, *changed).value_or(drawn).tasks, title, now);
-        } else {
-            changePlan(project->id, *changed);
-        }
+        if (isChallenge(project) && !hasRoomFor(*changed, steps))
+            return {.place = asked.selection, .hadNoRoom = true};
+        changePlan(project->id, *changed);
+        place = *asked.selection;
     } else {
-        newPlan = patchedItems({}, patch, {}, now);
+        place = startPlan(asked, title, patchedItems({}, patch, {}, now));
     }
-    const Selection place =
-        newPlan.empty() ? *asked.selection : startPlan(asked, title, std::move(newPlan));
     if (atWork.is(place.projectID)) m_services.bar.presentPlan();
     return {.place = place, .hasChangedPlan = true};
 }
 
-void CompanionProjects::showPlan(const GeminiLiveTodoPlan& plan, NewPlans newPlans)
+void CompanionProjects::showPlan(const GeminiLiveTodoPlan& plan, News news)
 {
     const auto& atWork = m_services.memory.atWork;
     auto places = m_recorder.placesOfSession();
@@ -236,16 +249,22 @@ void CompanionProjects::showPlan(const GeminiLiveTodoPlan& plan, NewPlans newPla
             places.push_back({project->id, *project->activeSessionID});
     if (const auto place = ownerOf(plan, places, Author::LiveModel)) {
         if (!atWork.is(place->projectID)) goOnIn(*place);
+        if (!atWork.plan() && !wasLeftInThisTalk(place->projectID)) takeUpChallenge(Paused::Resume);
         PlanItems steps = planOf(place->projectID);
         if (isChallenge(atWork.project()))
             steps = stepsMeantBy(
                 plan.tasks, m_services.memory.projects.planItemsForProject(place->projectID));
-        else if (newPlans == NewPlans::Accept)
+        else if (news == News::PlansAndSteps)
             steps = withAddedSteps(std::move(steps), plan, m_services.clock.now());
         changePlan(place->projectID, withProgress(std::move(steps), plan));
     } else {
+        // Models repeat the list of what is gone, too.
         const bool isDeleted = !atWork.project() && areStepsOf(m_deletedPlan, plan.tasks);
-        if (newPlans == NewPlans::Ignore || isDeleted) return;
+        const bool isGivenUp = std::ranges::any_of(places, [&](const Selection& place) {
+            return this->isGivenUp(place.projectID) && wasLeftInThisTalk(place.projectID)
+                && areStepsOf(planMeantBy(plan.tasks, place.projectID), plan.tasks);
+        });
+        if (news == News::None || isDeleted || isGivenUp) return;
         startPlan(atWork.place(), plan.titleText,
             itemsOf(plan.tasks, plan.titleText, m_services.clock.now()));
     }
@@ -254,49 +273,77 @@ void CompanionProjects::showPlan(const GeminiLiveTodoPlan& plan, NewPlans newPla
     m_services.bar.presentPlan();
 }
 
-// In doubt the plan is another one: then nothing of an old one is lost.
 std::optional<Selection> CompanionProjects::ownerOf(
     const GeminiLiveTodoPlan& plan, std::vector<Selection> places, Author author) const
 {
-    std::erase_if(places, [&](const Selection& place) {
-        return !m_services.memory.projects.activeProject(place.projectID)
-            || planOf(place.projectID).empty();
-    });
-    const bool hasTitle = isTelling(plan.titleText);
-    const bool isUnderWay = std::ranges::any_of(plan.tasks, [](const GeminiLiveTodoTask& task) {
-        return isComplete(task.status) || task.status == GeminiLiveTodoTaskStatus::Blocked;
-    });
-    for (const Selection& place : places) {
-        // "My week" may be about another week, when that one is over.
-        const PlanItems own = planOf(place.projectID);
-        if (hasTitle && isTitleOf(place.projectID, plan.titleText)
-            && (isUnderWay || areStepsOf(own, plan.tasks)
-                || !std::ranges::all_of(own, isComplete, &Item::status)))
-            return place;
-    }
+    std::erase_if(places, [&](const Selection& place) { return !mayOwn(place, plan, author); });
+    // Is one of them named? This week's plan may be called as last week's, so the steps go first.
+    std::vector<Selection> named;
+    if (isTelling(plan.titleText))
+        std::ranges::copy_if(places, std::back_inserter(named),
+            [&](const Selection& place) { return isTitleOf(place.projectID, plan.titleText); });
+    for (const Selection& place : named)
+        if (areStepsOf(planMeantBy(plan.tasks, place.projectID), plan.tasks)) return place;
+    if (!named.empty()) return named.front();
+    // If none is, which one is alike?
+    const auto alike = std::ranges::find_if(
+        places, [&](const Selection& place) { return isAlike(place, plan, author); });
+    return alike == places.end() ? std::nullopt : std::optional(*alike);
+}
 
-    for (const Selection& place : places) {
-        const PlanItems own = planOf(place.projectID);
-        const auto project = m_services.memory.projects.project(place.projectID);
-        const auto seen = visiblePlan(*project, own)->tasks;
-        const auto& challenge = m_services.memory.challenges.activeChallenge();
-        if (author == Author::LiveModel && m_services.memory.atWork.is(place.projectID)
-            && isChallenge(project) && challenge && challenge->challengeID == project->sourceSlug
-            && planBelongsToChallenge(plan, *challenge))
-            return place;
-        // Models word a title anew each time. But a plan that is new has not been worked on.
-        const bool hasOtherTitle = hasTitle && isTelling(planTitle(own).value_or(project->title));
-        if (hasOtherTitle && author == Author::Planner) continue;
-        const bool mayBeNew = hasOtherTitle && !isUnderWay;
-        PlanSteps left = seen;
-        std::erase_if(left, [](const auto& step) { return isComplete(step.status); });
-        // The first one may just have been finished.
-        const bool isLeft = isSameList(left, plan.tasks)
-            || std::ranges::equal(left | std::views::drop(1), plan.tasks, isSameStep);
-        if (mayBeNew ? isLeft : isSameList(seen, plan.tasks) || areStepsOf(own, plan.tasks))
-            return place;
+bool CompanionProjects::mayOwn(
+    const Selection& place, const GeminiLiveTodoPlan& plan, Author author) const
+{
+    const auto project = m_services.memory.projects.activeProject(place.projectID);
+    if (!project || isGivenUp(place.projectID)) return false;
+    const PlanItems own = planMeantBy(plan.tasks, place.projectID);
+    if (own.empty()) return false;
+    if (std::ranges::equal(visiblePlan(*project, own)->tasks, plan.tasks, isSameStep)) return true;
+    if (author == Author::PlannerOfNewPlan) return false;
+    // A finished plan begins anew only as a whole. But one step may not have been done after all.
+    if (!isUnderWay(plan.tasks) && std::ranges::all_of(own, isComplete, &Item::status))
+        return plan.tasks.size() == 1 && areStepsOf(own, plan.tasks);
+    // The live model takes no steps away. A planner does, which has to show that it knows the plan.
+    return author == Author::LiveModel || !leavesOutOpenSteps(own, plan.tasks)
+        || (isUnderWay(plan.tasks) && isTitleOf(place.projectID, plan.titleText)
+            && areStepsOf(own, plan.tasks));
+}
+
+bool CompanionProjects::isAlike(
+    const Selection& place, const GeminiLiveTodoPlan& plan, Author author) const
+{
+    const auto project = *m_services.memory.projects.project(place.projectID);
+    const auto& challenge = m_services.memory.challenges.activeChallenge();
+    if (author == Author::LiveModel && m_services.memory.atWork.is(place.projectID)
+        && isChallenge(project) && challenge && challenge->challengeID == project.sourceSlug
+        && planBelongsToChallenge(plan, *challenge))
+        return true;
+
+    const PlanItems own = planMeantBy(plan.tasks, place.projectID);
+    const auto seen = visiblePlan(project, own)->tasks;
+    // Models word a title anew each time. But a plan that is new has not been worked on.
+    const bool mayBeNew = isTelling(plan.titleText)
+        && isTelling(planTitle(own).value_or(project.title)) && !isUnderWay(plan.tasks);
+    if (!mayBeNew) return isSameList(seen, plan.tasks) || areStepsOf(own, plan.tasks);
+    PlanSteps left = seen;
+    std::erase_if(left, [](const auto& step) { return isComplete(step.status); });
+    if (left.empty()) // a guide is begun each week
+        return project.sourceType == QuillfernProjectSourceType::GuidedTemplate
+            && isSameList(seen, plan.tasks);
+    // The first one may just have been finished.
+    return author == Author::LiveModel
+        && (isSameList(left, plan.tasks)
+            || std::ranges::equal(left | std::views::drop(1), plan.tasks, isSameStep));
+}
+
+PlanItems CompanionProjects::planMeantBy(const PlanSteps& list, QUuid projectID) const
+{
+    const auto& store = m_services.memory.projects;
+    if (isChallenge(store.project(projectID))) {
+        PlanItems meant = stepsMeantBy(list, store.planItemsForProject(projectID));
+        if (std::ranges::any_of(meant, isComplete, &Item::status)) return meant;
     }
-    return std::nullopt;
+    return planOf(projectID);
 }
 
 bool CompanionProjects::isTitleOf(QUuid projectID, const QString& title) const
@@ -338,6 +385,39 @@ void CompanionProjects::goOnIn(const Selection& selection)
     m_services.bar.change(leaveFormerProject);
 }
 
+std::optional<ChallengeRecord> CompanionProjects::challengeOf(QUuid projectID) const
+{
+    const auto project = m_services.memory.projects.project(projectID);
+    return isChallenge(project)
+        ? m_services.memory.challenges.record(project->sourceSlug.value_or(QString()))
+        : std::nullopt;
+}
+
+bool CompanionProjects::isGivenUp(QUuid projectID) const
+{
+    const auto challenge = challengeOf(projectID);
+    return challenge
+        && (challenge->status == ChallengeStatus::Archived
+            || challenge->status == ChallengeStatus::Abandoned);
+}
+
+bool CompanionProjects::wasLeftInThisTalk(QUuid projectID) const
+{
+    const auto challenge = challengeOf(projectID);
+    const auto start = m_recorder.startOfSession();
+    if (!challenge || !start) return false;
+    return (isGivenUp(projectID) ? challenge->updatedAt : challenge->pausedAt) >= start;
+}
+
+void CompanionProjects::takeUpChallenge(Paused paused)
+{
+    const auto& project = m_services.memory.atWork.project();
+    const auto challenge = project ? challengeOf(project->id) : std::nullopt;
+    if (!challenge || !isCurrentWork(challenge->status)) return;
+    if (challenge->status == ChallengeStatus::Active || paused == Paused::Resume)
+        m_services.memory.challenges.startChallenge(*challenge);
+}
+
 // Items
 
 PlanItems CompanionProjects::planOf(QUuid projectID) const
@@ -352,9 +432,13 @@ void CompanionProjects::changePlan(QUuid projectID, const PlanItems& steps)
     const auto project = m_services.memory.projects.project(projectID);
     PlanItems plan = m_services.memory.projects.planItemsForProject(projectID);
     if (isChallenge(project)) { // its record tells how far it is, and the project follows
-        const auto progress = challengeProgress(*project->sourceSlug, plan, steps);
-        if (progress != ChallengeProgressUpdate{.challengeID = *project->sourceSlug})
-            m_services.memory.challenges.updateProgressOf(*project->sourceSlug, progress);
+        auto& challenges = m_services.memory.challenges;
+        const auto challenge = challenges.record(*project->sourceSlug);
+        if (!challenge) return;
+        const auto progress = challengeProgress(
+            *challenge, plan, (steps.empty() ? before : steps).front().parentID, steps);
+        if (progress != ChallengeProgressUpdate{.challengeID = challenge->id})
+            challenges.updateProgressOf(challenge->id, progress);
         return;
     }
 
@@ -388,10 +472,10 @@ void CompanionProjects::storePlan(
 void CompanionProjects::recordPlanUpdate(QUuid projectID, const PlanItems& previous)
 {
     auto& store = m_services.memory.projects;
-    const auto& atWork = m_services.memory.atWork; // the user may be looking at an older session
+    const auto here = m_services.memory.atWork.selection(); // the user may look at an older session
     const auto message = ::recordPlanUpdate(store, projectID, previous,
         store.planItemsForProject(projectID), m_services.clock.now(),
-        atWork.is(projectID) ? std::optional(atWork.selection()->sessionID) : std::nullopt);
+        here && here->projectID == projectID ? std::optional(here->sessionID) : std::nullopt);
     if (message)
         m_services.storage.syncProjectMessages(message->projectID, message->sessionID, {*message});
 }

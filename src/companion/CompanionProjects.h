@@ -51,6 +51,7 @@ public:
         // Where it was asked, or the project that its plan got. None when there is no such project.
         std::optional<Selection> place;
         bool hasChangedPlan = false; // not one that was deleted or rewritten meanwhile
+        bool hadNoRoom = false; // in the part of a challenge, which is as it was
     };
     Landing applyTurn(const WorkPlace& asked, const Turn& turn);
     // Whether the user has turned to no other project or talk since, and isn't ending theirs.
@@ -58,12 +59,17 @@ public:
 
     // A running session goes on there without a new connection.
     void goOnIn(const Selection& selection);
+    // Who works in a challenge's project means that challenge, as it stands today. One that rests
+    // goes on only when the user turns to it.
+    enum class Paused { Leave, Resume };
+    void takeUpChallenge(Paused paused = Paused::Leave);
     // For who has changed a plan in the memory.
     void storePlan(QUuid projectID, const PlanItems& previous, const PlanItems& updated);
 
-    // The live model shows a plan: how far it is, or a new one where that is allowed.
-    enum class NewPlans { Accept, Ignore };
-    void showPlan(const GeminiLiveTodoPlan& plan, NewPlans newPlans);
+    // The live model shows a plan: how far it is, and what it may add just now. While the planner
+    // changes a plan, steps of the model's would stand there twice.
+    enum class News { PlansAndSteps, Plans, None };
+    void showPlan(const GeminiLiveTodoPlan& plan, News news);
 
 private:
     Selection insertProject(const QuillfernProjectDetails& details, PlanItems plan);
@@ -73,11 +79,20 @@ private:
     Landing applyPatch(const WorkPlace& asked, const QuillfernWorkingPlanPatch& patch,
         std::optional<PlanPurpose> purpose);
 
-    // Whose plan is it? That of one of these places, or nobody's yet: then it is a new one.
-    enum class Author { LiveModel, Planner };
+    // Whose plan is it? That of one of these places, or nobody's yet: then it is a new one. In
+    // doubt it is another plan, for a second project can be deleted, and lost work stays lost.
+    enum class Author { LiveModel, Planner, PlannerOfNewPlan };
     std::optional<Selection> ownerOf(
         const GeminiLiveTodoPlan& plan, std::vector<Selection> places, Author author) const;
+    bool mayOwn(const Selection& place, const GeminiLiveTodoPlan& plan, Author author) const;
+    bool isAlike(const Selection& place, const GeminiLiveTodoPlan& plan, Author author) const;
     bool isTitleOf(QUuid projectID, const QString& title) const;
+    // Of a challenge the part that the list is about, if it is under way; else the steps at work.
+    PlanItems planMeantBy(const PlanSteps& list, QUuid projectID) const;
+    // The challenge that this is the project of.
+    std::optional<ChallengeRecord> challengeOf(QUuid projectID) const;
+    bool isGivenUp(QUuid projectID) const;
+    bool wasLeftInThisTalk(QUuid projectID) const;
     // A new plan gets a project of its own, unless there is one without a plan.
     Selection startPlan(const WorkPlace& asked, const QString& title, PlanItems plan);
 

@@ -156,20 +156,23 @@ DelegatedThinking::Summary DelegatedThinking::apply(
 DelegatedThinking::Summary DelegatedThinking::apply(
     const ProjectPlanWorkingPlan& result, const Request& request)
 {
-    const auto& plan = result.planPatch;
+    auto plan = result.planPatch;
     const QString answer = localizedFormat(
         "Created a detailed plan with %d steps.", {QString::number(plan.steps.size())});
     const auto landing = m_projects.applyTurn(request.place,
         {request.questionText, answer,
             verifiedContextPatch(result.contextPatch, result.verification), plan,
             request.planPurpose});
-    PlanOutcome outcome = PlanOutcome::Overtaken;
+    PlanOutcome outcome = landing.hadNoRoom ? PlanOutcome::NoRoom : PlanOutcome::Overtaken;
     if (landing.hasChangedPlan)
         outcome = m_services.memory.atWork.is(landing.place->projectID)
             ? PlanOutcome::Shown
             : PlanOutcome::KeptElsewhere;
-    return {planAnswerText(plan), planDetailText(plan, result.verification), result.model,
-        sourceCount(result.verification), outcome};
+    if (const auto& shown = m_services.memory.atWork.plan(); outcome == PlanOutcome::Shown && shown)
+        plan = {.titleText = shown->titleText, .steps = shown->tasks}; // as the bar tells it
+    return {landing.hadNoRoom ? noRoomText() : planAnswerText(plan),
+        planDetailText(plan, result.verification), result.model, sourceCount(result.verification),
+        outcome};
 }
 
 DelegatedThinking::Summary DelegatedThinking::apply(
@@ -216,6 +219,10 @@ QString DelegatedThinking::planNote(PlanOutcome outcome)
     case PlanOutcome::Overtaken:
         return "The app did not apply the planner output, because that plan was changed or deleted "
                "meanwhile; tell the user so. Leave the native plan unchanged.";
+    case PlanOutcome::NoRoom:
+        return "The app did not apply the planner output, because this part of the challenge has "
+               "no "
+               "room for it; tell the user so. Leave the native plan unchanged.";
     case PlanOutcome::None:
         break;
     }

@@ -16,6 +16,10 @@ public:
     // One at a time. An earlier one that still runs was for a connection that is gone.
     void handleDeepThinkingRequest(const GeminiLiveDeepThinkingRequest& request);
     void cancelLiveDelegatedDeepThinkingTask();
+    bool isPlanning() const
+    {
+        return m_request && m_request->intent == GeminiLiveDeepThinkingIntent::Plan;
+    }
 
 private:
     using Phase = AdaptiveBarDeepThinkingProgressPhase;
@@ -24,7 +28,7 @@ private:
         WorkPlace place;
         QString contextText; // of that place
     };
-    enum class PlanOutcome { None, Shown, KeptElsewhere, Overtaken };
+    enum class PlanOutcome { None, Shown, KeptElsewhere, Overtaken, NoRoom };
     // What the model says, and what it knows beyond that
     struct Summary {
         QString answerText;

@@ -106,7 +106,7 @@ void GuidedProjects::openChallenge(const ChallengeLink& link, const WorkPlace& a
     if (link.launchID) context["launch_id"] = *link.launchID;
     const auto place = m_challenges.start(*challenge, context);
     if (m_services.memory.atWork.hasTalkBegunSince(asked)) {
-        m_liveMode.takeUpChallenge(); // that talk's own
+        m_projects.takeUpChallenge(); // that talk's own
     } else {
         m_liveMode.startLiveMode(LiveMode::WhenRunning::Restart, place);
         Q_EMIT m_services.notifications.quillfernDismissPanel();

@@ -43,7 +43,8 @@ bool LiveMode::startLiveMode(WhenRunning whenRunning, const std::optional<Select
     atWork.beginSession(*place);
     if (m_madeForSession != place->projectID) dropUntouchedProject();
     m_isDisposable = m_madeForSession.has_value();
-    takeUpChallenge(givenPlace ? Paused::Resume : Paused::Leave);
+    m_projects.takeUpChallenge(
+        givenPlace ? CompanionProjects::Paused::Resume : CompanionProjects::Paused::Leave);
     m_services.storage.syncProjectCreation(*place);
     presentProjectAtWork();
     if (!isRunning) m_services.session.start();
@@ -72,17 +73,6 @@ void LiveMode::moveLiveSessionIfRunning(const Selection& place)
     if (!m_services.session.isRunning()) return;
     m_services.session.restartSession();
     m_services.memory.atWork.beginSession(place);
-}
-
-void LiveMode::takeUpChallenge(Paused paused)
-{
-    const auto& project = m_services.memory.atWork.project();
-    if (!project || project->sourceType != QuillfernProjectSourceType::ChallengeTemplate) return;
-    ChallengeMilestoneManager& challenges = m_services.memory.challenges;
-    const auto record = challenges.record(project->sourceSlug.value_or(QString()));
-    if (!record || !isCurrentWork(record->status)) return;
-    if (record->status == ChallengeStatus::Active || paused == Paused::Resume)
-        challenges.startChallenge(*record);
 }
 
 Task<> LiveMode::followDays(std::stop_token stop)

@@ -22,10 +22,6 @@ public:
     // Takes a session that runs to the given project, by a new connection. One that is being summed
     // up ends where it is, and the project is at work afterwards.
     void moveLiveSessionIfRunning(const QuillfernProjectSelection& place);
-    // Who works in a challenge's project means that challenge, as it stands today. One that rests
-    // goes on only when the user turns to it.
-    enum class Paused { Leave, Resume };
-    void takeUpChallenge(Paused paused = Paused::Leave);
     void stopSession();
     void summarizeAndEndSession();
     // To be called when the session may have ended, so that its project stays at work. A project

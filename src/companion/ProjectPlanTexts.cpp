@@ -84,6 +84,11 @@ QString planDetailText(const QuillfernWorkingPlanPatch& plan, const Verification
     return detailText(paragraphs, verification);
 }
 
+QString noRoomText()
+{
+    return localized("This part of the challenge has no room for another step.");
+}
+
 QString challengeAnswerText(const ChallengeRecord& challenge)
 {
     if (challenge.milestones.empty())

@@ -8,6 +8,8 @@
 QString planAnswerText(const QuillfernWorkingPlanPatch& plan);
 QString planDetailText(const QuillfernWorkingPlanPatch& plan,
     const std::optional<ProjectPlanVerification>& verification);
+// Where a planner has more steps than a part of a challenge takes.
+QString noRoomText();
 QString challengeAnswerText(const ChallengeRecord& challenge);
 QString challengeDetailText(
     const ChallengeRecord& challenge, const std::optional<ProjectPlanVerification>& verification);

@@ -125,7 +125,7 @@ ProjectPlanning::Summary ProjectPlanning::apply(
         result.profileFactsDelta, UserProfileProvenance::Intake);
     challenge.createdAt = challenge.updatedAt = now;
     const auto place = m_challenges.start(challenge, verificationContext(result.verification));
-    if (!goOnIn(place, asked)) m_liveMode.takeUpChallenge(); // the talk's own
+    if (!goOnIn(place, asked)) m_projects.takeUpChallenge(); // the talk's own
     return {{Kind::Challenge, m_services.memory.projects.project(place.projectID)->title,
         int(challenge.milestones.size()), result.verification}};
 }

@@ -1,6 +1,7 @@
 #include "ScreenQuestions.h"
 
 #include "DeepThinkingTexts.h"
+#include "ProjectPlanTexts.h"
 #include "base/Localized.h"
 #include "base/Text.h"
 #include "live/session/ToolResults.h"
@@ -272,13 +273,12 @@ Task<GeminiContextTurnResult> ScreenQuestions::ask(Run run, std::stop_token stop
 
 void ScreenQuestions::finish(const Run& run, const GeminiContextTurnResult& result)
 {
-    const auto& answer = result.screenAnalysisResult;
+    auto answer = result.screenAnalysisResult;
     const auto& requestID = run.liveRequestID;
     if (requestID && !m_services.session.screenAnalysis().isCurrent(*requestID)) {
         m_services.bar.change(clearDeepThinkingProgress, progressKind);
         return;
     }
-    if (!requestID) m_services.state.screenAnalysisState.set(answer);
     m_services.analytics.capture("deep_thinking_succeeded",
         {{"model", toJson(answer.model)}, {"confidence", toJson(answer.confidence)},
             {"answer_character_count", characterCount(answer.answerText)},
@@ -286,8 +286,10 @@ void ScreenQuestions::finish(const Run& run, const GeminiContextTurnResult& resu
             {"trigger", toJson(triggerOf(requestID))}});
 
     const bool hasStayed = m_projects.isStillAt(run.place);
-    auto [place, hasChangedPlan] = m_projects.applyTurn(
+    auto [place, hasChangedPlan, hadNoRoom] = m_projects.applyTurn(
         run.place, {run.questionText, answer.answerText, result.contextPatch, result.planPatch});
+    if (hadNoRoom) answer.answerText = noRoomText();
+    if (!requestID) m_services.state.screenAnalysisState.set(answer);
     const bool isAtWork = hasStayed || (place && m_services.memory.atWork.is(place->projectID));
     const Thread thread = isAtWork ? refreshed(run.thread) : run.thread;
     const ScreenQuestionHistoryEntry entry{.id = QUuid::createUuid(),

@@ -5,6 +5,56 @@
 using Item = QuillfernProjectPlanItem;
 using Status = QuillfernProjectPlanItemStatus;
 
+// New steps get an id that no other step of the challenge has.
+static void changeSteps(const ChallengeRecord& challenge, const std::vector<Item>& plan,
+    const std::optional<QUuid>& partID, std::vector<Item>& changedPart,
+    ChallengeProgressUpdate& update)
+{
+    std::map<QString, ChallengeStep> known;
+    const ChallengeCheckpoint* before = nullptr;
+    const auto part = std::ranges::find(plan, partID, &Item::id);
+    for (const auto& milestone : challenge.milestones)
+        for (const auto& checkpoint : milestone.checkpoints) {
+            for (const auto& step : checkpoint.steps) known[step.id] = step;
+            if (part != plan.end()
+                && part->metadataText(PlanItemKey::challengeCheckpoint) == checkpoint.id)
+                before = &checkpoint;
+        }
+    if (!before) return;
+
+    const auto newID = [&] {
+        for (int number = 1;; ++number)
+            if (const QString id = "added-" + QString::number(number);
+                !known.contains(id) && !challenge.completedStepIDs.contains(id))
+                return id;
+    };
+    ChallengeCheckpoint changed = *before;
+    changed.steps.clear();
+    for (Item& item : changedPart) {
+        auto id = item.metadataText(PlanItemKey::challengeStep);
+        if (id && !known.contains(*id)) continue; // the challenge has it no more
+        if (!id) {
+            id = newID();
+            known[*id].id = *id;
+            item.metadata[PlanItemKey::challengeStep] = *id;
+        }
+        ChallengeStep& step = known[*id];
+        if (step.text.isEmpty() || std::ranges::find(plan, item.id, &Item::id)->title != item.title)
+            step.text = item.title;
+        changed.steps.push_back(step);
+    }
+    // What the project doesn't have yet was left out by nobody.
+    for (const ChallengeStep& step : before->steps)
+        if (std::ranges::none_of(plan, [&](const Item& item) {
+                return item.metadataText(PlanItemKey::challengeStep) == step.id;
+            }))
+            changed.steps.push_back(step);
+    if (changed == *before) return;
+    update.changedCheckpoint = changed;
+    if (!std::ranges::all_of(changedPart, isComplete, &Item::status))
+        update.reopenedCheckpointIDs += changed.id;
+}
+
 std::vector<Item> challengePlanItems(const ChallengeRecord& challenge, const QDateTime& now)
 {
     using enum QuillfernProjectPlanItemKind;
@@ -42,14 +92,16 @@ std::vector<Item> challengePlanItems(const ChallengeRecord& challenge, const QDa
     return items;
 }
 
-ChallengeProgressUpdate challengeProgress(
-    const QString& challengeID, const std::vector<Item>& before, const std::vector<Item>& after)
+ChallengeProgressUpdate challengeProgress(const ChallengeRecord& challenge,
+    const std::vector<Item>& plan, const std::optional<QUuid>& partID,
+    std::vector<Item> changedPart)
 {
-    ChallengeProgressUpdate update{.challengeID = challengeID};
-    for (const Item& item : after) {
-        const auto old = std::ranges::find(before, item.id, &Item::id);
+    ChallengeProgressUpdate update{.challengeID = challenge.id};
+    changeSteps(challenge, plan, partID, changedPart, update);
+    for (const Item& item : changedPart) {
+        const auto old = std::ranges::find(plan, item.id, &Item::id);
         const bool isDone = isComplete(item.status);
-        if (old == before.end() || isComplete(old->status) == isDone) continue;
+        if (isDone == (old != plan.end() && isComplete(old->status))) continue;
         if (const auto step = item.metadataText(PlanItemKey::challengeStep))
             (isDone ? update.completedStepIDs : update.reopenedStepIDs) += *step;
         if (const auto checkpoint = item.metadataText(PlanItemKey::challengeCheckpoint))
@@ -77,13 +129,8 @@ Status challengePlanItemStatus(const Item& item, const ChallengeRecord& challeng
     const auto milestone = std::ranges::find_if(challenge.milestones,
         [&](const ChallengeMilestone& one) { return one.milestoneNumber == number; });
     if (milestone == challenge.milestones.end()) return item.status;
-    switch (milestone->status(challenge.currentDay, challenge.completedCheckpointIDs)) {
-    case ChallengeMilestoneStatus::Done:
+    if (milestone->status(challenge.currentDay, challenge.completedCheckpointIDs)
+        == ChallengeMilestoneStatus::Done)
         return Status::Done;
-    case ChallengeMilestoneStatus::Active:
-        return Status::Active;
-    case ChallengeMilestoneStatus::Upcoming:
-        break;
-    }
     return challenge.activeMilestone() == &*milestone ? Status::Active : Status::Pending;
 }

@@ -8,10 +8,11 @@
 std::vector<QuillfernProjectPlanItem> challengePlanItems(
     const ChallengeRecord& challenge, const QDateTime& now);
 
-// What somebody who has changed these items has done or taken back. Others don't count.
-ChallengeProgressUpdate challengeProgress(const QString& challengeID,
-    const std::vector<QuillfernProjectPlanItem>& before,
-    const std::vector<QuillfernProjectPlanItem>& after);
+// What somebody has done or taken back who has changed a part of the plan, and, where that is a
+// checkpoint, what they have added to its steps, left out or worded anew.
+ChallengeProgressUpdate challengeProgress(const ChallengeRecord& challenge,
+    const std::vector<QuillfernProjectPlanItem>& plan, const std::optional<QUuid>& partID,
+    std::vector<QuillfernProjectPlanItem> changedPart);
 
 // How far the user has come with an item. One that isn't of the challenge keeps its status.
 QuillfernProjectPlanItemStatus challengePlanItemStatus(

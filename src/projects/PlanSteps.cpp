@@ -319,11 +319,21 @@ bool areStepsOf(const PlanItems& items, const PlanSteps& steps)
     return !steps.empty() && 2 * std::ranges::count_if(steps, isKnown) >= std::ssize(steps);
 }
 
+bool leavesOutOpenSteps(const PlanItems& items, const PlanSteps& list)
+{
+    const StepMatches matches = matchedSteps(stepsOf(items), list);
+    const auto [first, end] = visibleRange(items);
+    for (std::size_t at = first; at < end; ++at)
+        if (!matches[at] && !isComplete(items[at].status)) return true;
+    return false;
+}
+
 PlanItems withProgress(PlanItems items, const GeminiLiveTodoPlan& shown)
 {
     if (items.empty()) return items;
     const PlanSteps steps = normalizedSteps(shown.tasks);
-    const auto next = std::ranges::find(steps, stableIdentifier(shown.activeTaskID), &Step::id);
+    auto next = std::ranges::find(steps, stableIdentifier(shown.activeTaskID), &Step::id);
+    if (next == steps.end()) next = std::ranges::find(steps, Active, &Step::status);
     const StepMatches matches = matchedShownSteps(stepsOf(items), visibleRange(items), steps);
     takeStatuses(items, matches, steps);
     if (next != steps.end())
@@ -377,7 +387,6 @@ std::optional<PlanItems> patchedSince(
             if (twinIn(seen, item) && !isComplete(item.status)) item.status = Done;
         return finished;
     }
-    if (!patch.steps.empty() && items.size() != seen.size()) return std::nullopt; // they would go
     // The plan may be renamed, and a planner words its title anew with each change of the steps.
     const auto title = planTitle(seen);
     if (patch.titleText == title
@@ -387,6 +396,7 @@ std::optional<PlanItems> patchedSince(
     for (Item& item : patched) {
         const Item* const before = twinIn(seen, item);
         const Item* const meanwhile = twinIn(items, item);
+        if (!meanwhile && !items.empty()) item.parentID = items.front().parentID;
         if (before && !isComplete(before->status) && isComplete(meanwhile->status))
             item.status = meanwhile->status;
     }

@@ -30,6 +30,8 @@ PlanItems itemsOf(const PlanSteps& steps, const QString& planTitle, const QDateT
 // Whether at least half of the steps are the plan's own, perhaps in slightly other words. Ids such
 // as "2" prove nothing: every plan of a model has them.
 bool areStepsOf(const PlanItems& items, const PlanSteps& steps);
+// Whether some would go if the list were the plan from now on.
+bool leavesOutOpenSteps(const PlanItems& items, const PlanSteps& list);
 
 // These change steps at work.
 // How far the user is, as the live model shows it. Items keep their texts.

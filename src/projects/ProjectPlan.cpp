@@ -161,15 +161,18 @@ std::optional<Items> applyChallengeProgress(
     if (!project) return std::nullopt;
     const QUuid projectID = project->id;
 
-    // Older projects have the weeks alone, and a challenge may begin anew with other steps.
+    // Older projects have the weeks alone, and steps may come, go and change their words.
     const Items own = store.planItemsForProject(projectID);
     const Items parts = normalizedPlanItems(challengePlanItems(record, now));
-    std::set<QString> known;
-    for (const Item& item : own) known.insert(planItemMatchKey(item));
-    const auto isMissing = [&known](const Item& part) {
-        return part.parentID && !known.contains(planItemMatchKey(part));
+    const auto partsOf = [](const Items& items) {
+        std::set<QString> texts;
+        for (const Item& item : items)
+            if (item.parentID)
+                texts.insert(planItemMatchKey(item) + unitSeparator
+                    + normalizedSingleLineText(item.title, 120).value_or(QString()));
+        return texts;
     };
-    if (!own.empty() && std::ranges::any_of(parts, isMissing))
+    if (!own.empty() && partsOf(own) != partsOf(parts))
         return replacePlanItems(store, parts, projectID, now);
 
     Items all = store.planItems();

@@ -137,6 +137,18 @@ TEST_F(OnePlanTest, AChallengeFromThePanelIsWorkedOnStepByStep)
     expectWorkStepByStep();
 }
 
+TEST_F(OnePlanTest, AChallengeTakesTheFirstProjectOfWhoHadNoGoalYet)
+{
+    companion().guidedProjects().startFreeformOnboardingFirstProject();
+    companion().startLiveMode();
+    stage->run();
+    stage->model().onToolCall(ChallengeMilestoneDirective(
+        *ChallengeCurriculumLibrary::record(launch, stage->clock.now())));
+    stage->run();
+    EXPECT_EQ(stage->projects().projects().size(), 1);
+    EXPECT_EQ(titleAtWork(), challenge().title);
+}
+
 TEST_F(OnePlanTest, AChallengeBegunByVoiceIsWorkedOnStepByStep)
 {
     companion().startQuickLiveMode();
@@ -255,19 +267,125 @@ TEST_F(OnePlanTest, AChallengeThatBeginsAnewHasItsNewSteps)
     EXPECT_EQ(challenge().completedStepIDs.size(), 1);
 }
 
-TEST_F(OnePlanTest, AChallengeKeepsItsStepsAndADraftedPlanGetsAProject)
+// A planner changes the steps of the checkpoint at work; what the live model shows doesn't.
+TEST_F(OnePlanTest, TheStepsOfAChallengeCanChange)
 {
     openChallenge();
-    const QString title = titleAtWork();
-    const auto all = plansIn(stage->projects())[title];
-    auto split = seen().tasks;
-    split.insert(split.begin() + 1, {"more", "Something between them"});
-    drawUp(
-        {.action = QuillfernWorkingPlanPatchAction::Replace, .steps = split}, PlanPurpose::Change);
+    const auto checkpoint = [&] { return challenge().milestones[0].checkpoints[0]; };
+    const auto change = [&](const PlanSteps& steps) {
+        drawUp({.action = QuillfernWorkingPlanPatchAction::Replace, .steps = steps},
+            PlanPurpose::Change);
+        EXPECT_EQ(stage->projects().activeProjects().size(), 1);
+        expectAgreement();
+    };
+    tickByVoice();
+    auto more = seen().tasks;
+    more.insert(more.begin() + 2, {"3", "Ask a friend"});
+    show({.titleText = seen().titleText, .tasks = more});
+    EXPECT_EQ(seen().tasks.size(), 4);
+    change(more);
+    EXPECT_EQ(seen().tasks.size(), 5);
+    EXPECT_EQ(checkpoint().steps[2].text, "Ask a friend");
+    EXPECT_EQ(seen().tasks[2].id, checkpoint().steps[2].id);
+    EXPECT_EQ(challenge().completedStepIDs, (std::set{checkpoint().steps[0].id}));
+
+    auto fewer = seen().tasks;
+    fewer[1].labelText = "Score them";
+    fewer.resize(3);
+    change(fewer);
+    EXPECT_EQ(checkpoint().steps.size(), 3);
+    EXPECT_EQ(checkpoint().steps[1].text, "Score them");
+    restart();
+    EXPECT_EQ(seen().tasks.size(), 3);
+    tickByTyping();
+
+    auto left = seen().tasks;
+    left.pop_back(); // the last open one: the checkpoint is done
+    change(left);
+    EXPECT_TRUE(challenge().completedCheckpointIDs.contains(checkpoint().id));
+    EXPECT_EQ(seen().tasks[0].id, challenge().milestones[0].checkpoints[1].steps[0].id);
+}
+
+TEST_F(OnePlanTest, ACheckpointTakesEightSteps)
+{
+    openChallenge();
+    const auto before = challenge();
+    PlanSteps steps = seen().tasks;
+    while (steps.size() < 9) steps.push_back({"new", "Another " + QString::number(steps.size())});
+    havePlanned("Add five steps", {.steps = steps}, PlanPurpose::Change);
+    letAnswerIn();
+    EXPECT_EQ(challenge(), before);
+    EXPECT_THAT(stage->client->texts.back().toStdString(), HasSubstr("no room"));
+    steps.pop_back();
+    drawUp({.steps = steps}, PlanPurpose::Change);
+    EXPECT_EQ(seen().tasks.size(), 8);
+    type("Add a step",
+        {.action = QuillfernWorkingPlanPatchAction::Update,
+            .insertedSteps = {{.step = {"more", "One more"}}}});
+    letAnswerIn();
+    EXPECT_EQ(seen().tasks.size(), 8);
+    EXPECT_THAT(companion().state().screenQuestionHistoryEntries()[0].answerText.toStdString(),
+        HasSubstr("no room"));
+}
+
+TEST_F(OnePlanTest, AFinishedCheckpointShownAgainIsNoNewPlan)
+{
+    openChallenge();
+    const auto checkpoints = challenge().milestones[0].checkpoints;
+    stage->model().onToolCall(ChallengeProgressUpdate{
+        .challengeID = launch, .completedCheckpointIDs = {checkpoints[0].id}});
+    stage->run(1s);
+    const auto next = seen();
+    show({.titleText = "Pick the idea",
+        .tasks = {{"1", "List product ideas", {}, Done}, {"2", "Score each", {}, Done},
+            {"3", "Pick the one", {}, Done}, {"4", "Write a product description", {}, Done}}});
+    EXPECT_EQ(seen(), next);
+    EXPECT_EQ(stage->projects().activeProjects().size(), 1);
+    expectAgreement();
+}
+
+TEST_F(OnePlanTest, AChallengeThatRestsGoesOnInALaterTalk)
+{
+    openChallenge();
+    tickByVoice();
+    const auto plan = seen();
+    const auto place = *companion().memory().atWork.selection();
+    auto& challenges = companion().memory().challenges;
+    challenges.pause(launch);
+    show(plan); // models repeat their lists
+    EXPECT_EQ(challenge().status, ChallengeStatus::Paused);
+    companion().stopSession();
+    stage->run(1h);
+    stage->projects().selectProject(place.projectID, place.sessionID);
+    companion().startLiveMode();
+    stage->run();
+    EXPECT_EQ(shownSteps(), "");
+    show(plan);
+    EXPECT_EQ(challenge().status, ChallengeStatus::Active);
+    EXPECT_EQ(stage->shown().plan.planTasks, plan.tasks);
+
+    // Of two the talk comes back to the first.
+    const QString other = "hands-on-ai-for-leaders";
+    stage->model().onToolCall(ChallengeMilestoneDirective(
+        *ChallengeCurriculumLibrary::record(other, stage->clock.now())));
+    stage->run(1s);
+    ASSERT_TRUE(challenges.isCurrentChallenge(other));
+    show(plan);
+    EXPECT_EQ(stage->shown().plan.planTasks, plan.tasks);
+
+    challenges.archive(launch);
+    show(plan);
+    EXPECT_EQ(challenge().status, ChallengeStatus::Archived);
     EXPECT_EQ(stage->projects().activeProjects().size(), 2);
-    EXPECT_EQ(seen().tasks.size(), split.size());
-    EXPECT_EQ(plansIn(stage->projects())[title], all);
-    EXPECT_EQ(titleAtWork(), challenge().milestones[0].checkpoints[0].title);
+}
+
+TEST_F(OnePlanTest, TheWeekThatIsNamedIsAtWork)
+{
+    openChallenge();
+    stage->model().onToolCall(
+        ChallengeProgressUpdate{.challengeID = launch, .activeMilestoneNumber = 2});
+    stage->run(1s);
+    EXPECT_EQ(seen().tasks[0].id, challenge().milestones[1].checkpoints[0].steps[0].id);
     expectAgreement();
 }
 
@@ -379,6 +497,11 @@ TEST_F(OnePlanTest, HasOneProjectHoweverItIsChangedOrShownAgain)
         {"finished steps are left out", "Blog", "Ask* Bake* Call* Draw* Eat Find",
             drawn("Blog", "Eat Fry Find", PlanPurpose::Change),
             {{"Blog", "Ask* Bake* Call* Draw* Eat Fry Find"}}},
+        {"a step is added under a new title", "Blog", "Draft* Publish",
+            drawn("My blog post", "Draft* Publish Share", std::nullopt),
+            {{"Blog", "Draft* Publish Share"}}},
+        {"only what is left is shown", "Blog", "Draft Check Publish",
+            activeShown("Blog", "Check Publish", 0), {{"Blog", "Draft Check Publish"}}},
         {"nine steps and one more", "Blog", nine,
             drawn("Blog", "Ask Bake Call Rest Draw Eat Find Give Help", PlanPurpose::Change),
             {{"Blog", "Ask Bake Call Rest Draw Eat Find Give Help Jump"}}},
@@ -406,6 +529,53 @@ TEST_F(OnePlanTest, AnotherWeekIsAnotherPlan)
     WorkFixture::show("My week", "Sing Dance");
     EXPECT_EQ(shownSteps(), "Sing Dance");
     EXPECT_EQ(stage->projects().projects().size(), 3);
+}
+
+TEST_F(OnePlanTest, LastWeeksPlanIsShownAgain)
+{
+    resume(add("Weekly plan", "Clean* Shop"));
+    drawUp(newPlan("Weekly plan", "Paint Rest"), PlanPurpose::New);
+    EXPECT_EQ(shownSteps(), "Paint Rest");
+    WorkFixture::show("Weekly plan", "Clean* Shop");
+    EXPECT_EQ(shownSteps(), "Clean* Shop");
+    WorkFixture::show("Weekly plan", "Paint Rest");
+    EXPECT_EQ(shownSteps(), "Paint Rest");
+}
+
+TEST_F(OnePlanTest, StepsThatDifferInTheirNumbersAreTwo)
+{
+    PlanSteps steps{
+        {"1", "Read chapter 1", {}, Done}, {"2", "Read chapter 2"}, {"3", "Read chapter 3"}};
+    const auto place = companion().projects().addProject(
+        {.title = "Book"}, itemsOf(steps, "Book", stage->clock.now()));
+    resume(place);
+    drawUp({.steps = {{"1", "Read chapter 2"}, {"2", "Read chapter 3"}, {"3", "Read chapter 4"}}},
+        PlanPurpose::Change);
+    expectPlans({{"Book", "Read chapter 1* Read chapter 2 Read chapter 3 Read chapter 4"}});
+}
+
+TEST_F(OnePlanTest, AGuideIsBegunAnewUnderAnotherTitle)
+{
+    const auto guide = companion().projects().addProject(
+        {.title = "Weekly product video",
+            .sourceType = QuillfernProjectSourceType::GuidedTemplate,
+            .sourceSlug = "weekly-product-video"},
+        itemsOf(planOf("", "Write* Film* Cut*").tasks, "Weekly video", stage->clock.now()));
+    resume(guide);
+    WorkFixture::show("This week's video", "Write Film Cut");
+    EXPECT_EQ(shownSteps(), "Write Film Cut");
+    expectPlans({{"Weekly product video", "Write Film Cut"}});
+}
+
+TEST_F(OnePlanTest, ASketchBesideAChangeStandsThereOnce)
+{
+    resume(add("Blog", "Draft Publish"));
+    havePlanned("Add checking and sharing", newPlan("Blog", "Draft Check Publish Share"),
+        PlanPurpose::Change);
+    WorkFixture::show("Blog", "Draft Publish Check Share");
+    letAnswerIn();
+    expectPlans({{"Blog", "Draft Check Publish Share"}});
+    EXPECT_THAT(stage->client->texts.back().toStdString(), HasSubstr("4-step plan for Blog"));
 }
 
 TEST_F(OnePlanTest, ASketchGivesWayToThePlannersPlan)

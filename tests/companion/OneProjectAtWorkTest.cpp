@@ -650,7 +650,7 @@ TEST_F(OneProjectAtWorkTest, ATalkThatMovesWhileItConnectsHasOneRun)
         std::function<void()> move = [&] {
             if (stage->status() != Status::Connected) return later(move);
             companion().projects().showPlan(
-                planOf("Video", "Film Cut"), CompanionProjects::NewPlans::Accept);
+                planOf("Video", "Film Cut"), CompanionProjects::News::PlansAndSteps);
             if (isDeleted)
                 companion().projects().deleteProject(companion().memory().atWork.project()->id);
         };

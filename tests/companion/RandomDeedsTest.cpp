@@ -29,6 +29,7 @@ protected:
             {"havePlanChanged", &RandomDeeds::havePlanChanged},
             {"havePlanChanged", &RandomDeeds::havePlanChanged},
             {"haveNewPlan", &RandomDeeds::haveNewPlan},
+            {"haveNextPlan", &RandomDeeds::haveNextPlan},
             {"startProject", &RandomDeeds::startProject},
             {"startChallenge", &RandomDeeds::startChallenge},
             {"resumeAny", &RandomDeeds::resumeAny}, {"restart", &RandomDeeds::restart},
@@ -207,7 +208,7 @@ private:
     // The planner gives back what it was told of, with one more step or without one.
     void havePlanChanged()
     {
-        if (!seen() || !seen()->hasOpenTask() || isChallenge()) return;
+        if (!seen() || !seen()->hasOpenTask()) return;
         const GeminiLiveDeepThinkingRequest request{.id = QUuid::createUuid(),
             .questionText = "Change it",
             .intent = GeminiLiveDeepThinkingIntent::Plan,
@@ -215,7 +216,7 @@ private:
         const QString question = request.questionText + QString::number(++m_count);
         QuillfernWorkingPlanPatch patch{.action = QuillfernWorkingPlanPatchAction::Replace};
         const QString told = companion().memory().workingContext.planOutlineText().left(1200);
-        Steps& steps = expected[here()];
+        Steps steps = expected[here()];
         for (const QString& line : told.split('\n').mid(1)) {
             const QString label = line.section("] ", 1);
             patch.steps.push_back({QString::number(patch.steps.size() + 1), label, {},
@@ -226,7 +227,7 @@ private:
             // Without the last one a full list would look as if that had no room.
             const auto open = std::ranges::find(patch.steps, Pending, &GeminiLiveTodoTask::status);
             if (open + 1 != patch.steps.end()) {
-                steps.erase(open->labelText);
+                steps.erase(open->labelText.left(100));
                 patch.steps.erase(open);
             }
         }
@@ -236,7 +237,10 @@ private:
             patch.steps.begin() + below(patch.steps.size() + 1), {"more", newLabel()});
         if (patch.steps.size() > 9) patch.steps.pop_back(); // as the service's schema has it
         for (const auto& step : patch.steps)
-            if (!steps.contains(step.labelText)) steps[step.labelText] = false;
+            if (!steps.contains(step.labelText.left(100))) steps[step.labelText] = false;
+        const auto added = std::ssize(steps) - std::ssize(expected[here()]);
+        const bool hasRoom = !isChallenge() || added <= 0 || seen()->tasks.size() < 8;
+        if (hasRoom) expected[here()] = steps;
         havePlanned(question, patch, PlanPurpose::Change);
         letAnswerIn();
         stage->run(21s);
@@ -255,6 +259,20 @@ private:
         auto again = *seen(); // "Okay, let's start"
         again.titleText = "Let us start";
         call(again);
+        stage->run(21s);
+    }
+    // Next week's is called as this week's, and has some of its steps.
+    void haveNextPlan()
+    {
+        if (!seen() || isChallenge()) return;
+        auto plan = newPlan();
+        plan.titleText = seen()->titleText;
+        for (std::size_t at = 0; at < std::min(plan.tasks.size() - 1, seen()->tasks.size()); ++at)
+            if (below(2)) plan.tasks[at].labelText = seen()->tasks[at].labelText;
+        havePlanned("Plan " + QString::number(++m_count),
+            {.titleText = plan.titleText, .steps = plan.tasks}, PlanPurpose::New);
+        letAnswerIn();
+        take(stepsOf(plan));
         stage->run(21s);
     }
     void startProject()
@@ -295,6 +313,7 @@ private:
         stage->run(1s);
         EXPECT_EQ(companion().memory().atWork.project()->sourceSlug, slug);
         if (!expected[here()].empty() && !beginsAnew) return;
+        expected[here()].clear();
         const auto record = *companion().memory().challenges.record(slug);
         for (const auto& milestone : record.milestones)
             for (const auto& checkpoint : milestone.checkpoints)

@@ -217,7 +217,7 @@ TEST(PlanSteps, ALatePatchUndoesNothingThatHappenedSince)
     } cases[] = {{{}, firstIsDone, "done active"},
         {{.updatedSteps = {{"2", "Step 2", {}, Skipped}}}, firstIsDone, "done skipped"},
         {longer, firstIsDone, "done active pending"}, {longer, allDone, "done done pending"},
-        {longer, rewritten, "refused"}, {rewritten, firstIsDone, "refused"},
+        {longer, rewritten, "pending pending pending"}, {rewritten, firstIsDone, "refused"},
         {rewritten, allDone, "refused"}};
     for (const auto& each : cases) {
         const auto items =
