@@ -6,6 +6,22 @@
 
 using enum QuillfernProjectSourceType;
 
+// What somebody may have changed. A week whose days are over is done by itself.
+static std::vector<std::pair<QString, bool>> workIn(
+    const PlanItems& plan, const ChallengeRecord& challenge)
+{
+    std::vector<std::pair<QString, bool>> work;
+    for (const auto& item : plan) {
+        const auto number = item.metadataText(PlanItemKey::challengeMilestone);
+        const bool isOver = std::ranges::any_of(challenge.milestones, [&](const auto& week) {
+            return number == QString::number(week.milestoneNumber)
+                && week.dayEnd < challenge.currentDay;
+        });
+        if (!isOver) work.emplace_back(item.title, isComplete(item.status));
+    }
+    return work;
+}
+
 ChallengeProjects::ChallengeProjects(const CompanionServices& services, CompanionProjects& projects)
     : m_services(services)
     , m_projects(projects)
@@ -63,7 +79,11 @@ void ChallengeProjects::follow()
         const auto record = challenges.record(challenge.challengeID);
         if (!project || !record) continue;
         const auto previous = store.planItemsForProject(project->id);
-        const auto updated = applyChallengeProgress(store, *record, m_services.clock.now());
-        if (updated) m_projects.storePlan(project->id, previous, *updated);
+        const auto updated =
+            applyChallengeProgress(store, *record, std::max(project->updatedAt, record->updatedAt));
+        // Work on another computer was told and stored there.
+        const bool isOfNow = record->updatedAt.secsTo(m_services.clock.now()) < 60;
+        if (updated && isOfNow && workIn(previous, *record) != workIn(*updated, *record))
+            m_projects.storePlan(project->id, previous, *updated);
     }
 }

@@ -298,4 +298,78 @@ TEST_F(NextSessionTest, AChallengeIsInTheWeekThatItIsToday)
     EXPECT_EQ(challenges.record(*project.sourceSlug)->status, ChallengeStatus::Paused);
 }
 
+TEST_F(NextSessionTest, ANewWeekOfAChallengeIsNobodysWork)
+{
+    companion().guidedProjects().startChallengeFromURL(
+        QUrl("quillfern://challenges/vibe-code-launch-saas"));
+    ASSERT_TRUE(stage.runUntil([&] { return stage.status() == Status::Connected; }));
+    const QuillfernProject project = atWork();
+    const auto weeks = companion().memory().challenges.record(*project.sourceSlug)->milestones;
+    const auto isDone = [&](const QString& title) {
+        return std::ranges::any_of(stage.projects().planItemsForProject(project.id),
+            [&](const auto& item) { return item.title == title && isComplete(item.status); });
+    };
+    const auto told = [&] {
+        QStringList told;
+        for (const auto& message : stage.projects().messages())
+            if (message.kind == QuillfernProjectMessageKind::PlanUpdate)
+                told += message.text.section('\n', 0, 0);
+        return told;
+    };
+    const auto storedPlans = [&] {
+        return std::ranges::count(
+            gate.requests, "project-plan/update", &ServiceGate::Request::route);
+    };
+    talk("Let us begin");
+    end();
+    sleep(1);
+    begin(companion().projects().addProject({.title = "Website"}));
+    talk("About the website");
+    end();
+    restartProgram(1);
+
+    const auto storedBefore = storedPlans();
+    const auto expectNoWork = [&] {
+        stage.run(1s);
+        EXPECT_EQ(told(), QStringList());
+        EXPECT_EQ(storedPlans(), storedBefore);
+        EXPECT_EQ(stage.projects().activeProjects()[0].title, "Website");
+    };
+    sleep(7);
+    EXPECT_TRUE(isDone(weeks[0].title));
+    expectNoWork();
+    for (const int nights : {7, 0}) {
+        restartProgram(nights);
+        EXPECT_EQ(atWork().title, "Website");
+        expectNoWork();
+    }
+    auto& challenges = companion().memory().challenges;
+    auto record = *challenges.record(*project.sourceSlug);
+    const auto& steps = weeks[3].checkpoints[0].steps;
+    record.completedStepIDs.insert(steps[0].id);
+    record.updatedAt = atWork().updatedAt.addSecs(-60);
+    challenges.applySyncReply(record);
+    EXPECT_TRUE(isDone(steps[0].text)) << "on another computer";
+    expectNoWork();
+
+    challenges.updateProgressOf(
+        record.id, {.challengeID = record.id, .completedStepIDs = {steps[1].id}});
+    EXPECT_TRUE(isDone(steps[1].text));
+    EXPECT_EQ(told(), QStringList("Checked off: " + steps[1].text));
+    EXPECT_TRUE(stage.runUntil([&] { return storedPlans() == storedBefore + 1; }));
+    EXPECT_EQ(stage.projects().activeProjects()[0].id, project.id);
+    challenges.updateProgressOf(
+        record.id, {.challengeID = record.id, .completedMilestoneReflections = {{4, "Good"}}});
+    EXPECT_EQ(told().last(), "Checked off: " + weeks[3].title) << "a whole week, ahead of its days";
+
+    challenges.startChallenge(
+        ChallengeRecord::starting("piano", "Piano", 30, {}, stage.clock.now()));
+    const auto toldBefore = told();
+    sleep(7);
+    stage.projects().selectProject(project.id);
+    begin();
+    EXPECT_TRUE(isDone(weeks[2].title));
+    EXPECT_EQ(told(), toldBefore) << "taken up again in another week";
+}
+
 }
