@@ -233,7 +233,7 @@ bool GuidedProjects::applyOnboardingFirstProjectTemplate(const SessionInstructio
 void GuidedProjects::startFreeformOnboardingFirstProject()
 {
     m_projects.addProject({.title = firstProjectTitle(),
-        .summary = localized("A freeform first Quillfern project."),
+        .summary = welcomeSummary(),
         .context = withInstructions(
             {{"onboarding_starter_id", "freeform"}}, {.text = welcomeInstructions()})});
     m_services.events.trackEvent("onboarding_first_project_selected", {{"starter_id", "freeform"}});

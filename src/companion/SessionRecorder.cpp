@@ -226,6 +226,7 @@ void SessionRecorder::recordPart(std::size_t at, const GeminiLiveSessionHistoryE
     projects.addMessages(messages);
     projects.updateProject(projectID, [&](QuillfernProject& project) {
         project.context = withoutWelcome(project.context);
+        if (project.summary == welcomeSummary()) project.summary.reset();
         if (summary)
             project.context =
                 withWorkingSummary(project.context, summary->memoryText(time.toLocalTime().date()));

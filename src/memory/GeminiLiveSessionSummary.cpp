@@ -75,6 +75,8 @@ QString GeminiLiveSessionSummary::memoryText(const QDate& day) const
         for (const auto& [heading, items] : {std::pair("Next: ", &nextSteps),
                  {"Blocked by: ", &blockers}, {"Decided: ", &decisions}})
             if (!items->isEmpty()) parts += heading + items->mid(0, itemCount).join("; ");
+        if (parts.size() == 1 && summaryText.isEmpty())
+            parts += "Done: " + completedItems.mid(0, itemCount).join("; ");
         return parts.join(" — ");
     };
     // The last decisions would fall off the end of what is kept.

@@ -1,6 +1,7 @@
 #include "ProjectContext.h"
 
 #include "ProjectLists.h"
+#include "base/Localized.h"
 #include "base/Slugs.h"
 #include "base/Text.h"
 
@@ -68,6 +69,8 @@ ProjectContext withoutWelcome(ProjectContext context)
         own->second.remove(welcome);
     return context;
 }
+
+QString welcomeSummary() { return localized("A freeform first Quillfern project."); }
 
 QString workingSummary(const QuillfernProject& project)
 {

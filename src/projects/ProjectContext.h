@@ -18,6 +18,7 @@ ProjectContext withInstructions(ProjectContext context, const SessionInstruction
 
 // For a first project whose goal its user names in the talk.
 QString welcomeInstructions();
+QString welcomeSummary(); // of the project
 // Nobody is welcomed twice. The user's own instructions stay.
 ProjectContext withoutWelcome(ProjectContext context);
 

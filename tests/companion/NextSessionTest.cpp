@@ -222,10 +222,12 @@ TEST_F(NextSessionTest, NobodyIsWelcomedTwice)
         EXPECT_TRUE(isWelcomed());
         end();
         EXPECT_TRUE(isWelcomed()) << "nothing was said";
+        EXPECT_TRUE(atWork().summary);
         talk("I want to bake bread");
         end();
         restartProgram(1);
         EXPECT_FALSE(isWelcomed());
+        EXPECT_EQ(atWork().summary, std::nullopt);
         EXPECT_EQ(sessionInstructions(atWork()).text.trimmed(), QString(own).trimmed());
         end();
     }

@@ -69,6 +69,8 @@ TEST(SessionSummary, TellsTheNextSessionOfEachKind)
     EXPECT_EQ((Summary{.summaryText = "Text", .decisions = {"c"}, .nextSteps = {"e", "f"}})
                   .memoryText(day),
         "As of 2026-03-01 — Next: e; f — Decided: c — Text");
+    EXPECT_EQ(
+        (Summary{.completedItems = {"a", "b"}}).memoryText(day), "As of 2026-03-01 — Done: a; b");
 
     const auto longItems = [](const QString& subject) {
         QStringList items;

@@ -20,18 +20,12 @@ std::optional<QString> withoutTaskIDs(std::optional<QString> planText)
     return planText;
 }
 
-QString recentConversationExcerpt(const QString& transcript)
+QString recentConversationText(const QString& transcript)
 {
     const QString whole = transcript.trimmed();
+    if (whole.isEmpty()) return {};
     const QString end = lastCharacters(whole, excerptCharacters).trimmed();
-    return end.size() == whole.size() ? whole : "...\n" + end;
-}
-
-QString localSessionMemoryText(const QString& transcript)
-{
-    const QString lead = localized("Please continue your session from the memory Quillfern saved.");
-    const QString excerpt = recentConversationExcerpt(transcript);
-    return excerpt.isEmpty() ? lead : lead + "\n\nRecent conversation memory:\n" + excerpt;
+    return "Recent conversation memory:\n" + (end.size() == whole.size() ? whole : "...\n" + end);
 }
 
 }
@@ -57,7 +51,7 @@ std::optional<GeminiLiveSessionSummary> localSessionMemorySummary(
 
     GeminiLiveSessionSummary summary;
     summary.titleText = GeminiLiveSessionSummary::memoryTitle();
-    summary.summaryText = localSessionMemoryText(transcript);
+    summary.summaryText = recentConversationText(transcript);
     summary.completedItems = itemsThatAre("done").mid(0, 4);
     summary.blockers = itemsThatAre("blocked").mid(0, 3);
     summary.nextSteps = nextSteps.mid(0, 4);

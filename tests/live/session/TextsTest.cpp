@@ -49,8 +49,7 @@ TEST(LocalSessionMemory, ReadsThePlanAsTheModelSeesIt)
     const auto summary = localSessionMemorySummary("", plan);
     ASSERT_TRUE(summary);
     EXPECT_EQ(summary->titleText, "Session memory saved");
-    EXPECT_EQ(
-        summary->summaryText, "Please continue your session from the memory Quillfern saved.");
+    EXPECT_EQ(summary->summaryText, "") << "nothing was said";
     EXPECT_EQ(summary->completedItems, QStringList{"First"});
     EXPECT_EQ(summary->blockers, QStringList{"Third"});
     EXPECT_EQ(summary->nextSteps, QStringList{"Continue: Second - more"});
