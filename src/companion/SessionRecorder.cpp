@@ -210,14 +210,26 @@ std::vector<QuillfernProjectMessage> SessionRecorder::transcriptOfPart(
     return messages;
 }
 
+bool SessionRecorder::isSummedUpIn(
+    std::size_t at, const std::vector<GeminiLiveTranscriptEntry>& lines) const
+{
+    if (at + 1 == m_parts.size()) return true;
+    std::ptrdiff_t saidThere = 0;
+    for (std::size_t each = 0; each < m_parts.size(); ++each) {
+        if (m_parts[each].place.projectID != m_parts[at].place.projectID) continue;
+        if (each > at) return false; // it came back
+        saidThere += std::ranges::count(transcriptOfPart(each, lines),
+            QuillfernProjectMessageRole::User, &QuillfernProjectMessage::role);
+    }
+    return saidThere > 1; // one thing is the request that led away
+}
+
 void SessionRecorder::recordPart(std::size_t at, const GeminiLiveSessionHistoryEntry& entry)
 {
     const Part& part = m_parts[at];
     const auto [projectID, sessionID] = part.place;
     const QDateTime time = part.endedAt.value_or(entry.endedAt);
-    const bool isLastThere = std::ranges::none_of(m_parts | std::views::drop(at + 1),
-        [&](const Part& later) { return later.place.projectID == projectID; });
-    const auto summary = isLastThere ? entry.summary : std::nullopt;
+    const auto summary = isSummedUpIn(at, entry.transcriptEntries) ? entry.summary : std::nullopt;
 
     auto messages = transcriptOfPart(at, entry.transcriptEntries);
     if (summary) messages.push_back(summaryMessage(*summary, entry.endReason));

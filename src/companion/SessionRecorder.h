@@ -49,6 +49,8 @@ private:
     void recordFinishedSessionInProjects(const GeminiLiveSessionHistoryEntry& entry);
     std::vector<QuillfernProjectMessage> transcriptOfPart(
         std::size_t at, const std::vector<GeminiLiveTranscriptEntry>& lines) const;
+    // The summary goes to each project once, and to none that was only touched.
+    bool isSummedUpIn(std::size_t at, const std::vector<GeminiLiveTranscriptEntry>& lines) const;
     void recordPart(std::size_t at, const GeminiLiveSessionHistoryEntry& entry);
     // False when there is nothing to keep of them.
     bool complete(

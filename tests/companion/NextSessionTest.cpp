@@ -163,16 +163,17 @@ TEST_F(NextSessionTest, AMonth)
     }
 }
 
-TEST_F(NextSessionTest, ATalkThatMovesOnIsSummedUpInEachProjectAndGoesOnInTheLast)
+TEST_F(NextSessionTest, ATalkThatMovesOnIsSummedUpWhereItWasMoreThanARequestAndGoesOnInTheLast)
 {
-    for (const bool comesBack : {false, true}) {
-        SCOPED_TRACE(comesBack);
+    for (const auto& [comesBack, saidInEach] :
+        {std::pair(false, 2), {true, 2}, {false, 1}, {true, 1}}) {
+        SCOPED_TRACE(testing::Message() << comesBack << saidInEach);
         companion().projects().deleteAllProjects();
         begin(companion().projects().addProject({.title = "Blog"}));
         showPlan("Blog", {"Draft", "Publish"});
-        talk("About the blog");
+        for (int line = 0; line < saidInEach; ++line) talk("About the blog");
         showPlan("Garden", {"Dig", "Plant"});
-        talk("Now the garden");
+        for (int line = 0; line < saidInEach; ++line) talk("Now the garden");
         if (comesBack) {
             showPlan("Blog", {"Draft", "Publish"});
             talk("Back to the blog");
@@ -180,12 +181,14 @@ TEST_F(NextSessionTest, ATalkThatMovesOnIsSummedUpInEachProjectAndGoesOnInTheLas
         end(summaryOf(1));
         EXPECT_EQ(stage.projects().projects().size(), 2);
         for (const auto& project : stage.projects().projects()) {
-            EXPECT_EQ(summariesIn(workingSummary(project), "Next step"), std::set{1});
+            const bool isLast = project.title == (comesBack ? "Blog" : "Garden");
+            const bool isSummedUp = isLast || saidInEach > 1;
+            EXPECT_EQ(summariesIn(workingSummary(project), "Next step").size(), isSummedUp);
             const auto isItsSummary = [&](const QuillfernProjectMessage& message) {
                 return message.projectID == project.id
                     && message.kind == QuillfernProjectMessageKind::SessionSummary;
             };
-            EXPECT_EQ(std::ranges::count_if(stage.projects().messages(), isItsSummary), 1);
+            EXPECT_EQ(std::ranges::count_if(stage.projects().messages(), isItsSummary), isSummedUp);
         }
         restartProgram(1);
         EXPECT_EQ(atWork().title, comesBack ? "Blog" : "Garden");
