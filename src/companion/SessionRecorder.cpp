@@ -239,9 +239,10 @@ void SessionRecorder::recordPart(std::size_t at, const GeminiLiveSessionHistoryE
     projects.updateProject(projectID, [&](QuillfernProject& project) {
         project.context = withoutWelcome(project.context);
         if (project.summary == welcomeSummary()) project.summary.reset();
-        if (summary)
-            project.context =
-                withWorkingSummary(project.context, summary->memoryText(time.toLocalTime().date()));
+        if (!summary) return;
+        const QDate day = time.toLocalTime().date();
+        project.context = withDecisions(
+            withWorkingSummary(project.context, summary->memoryText(day)), summary->decisions, day);
     });
     projects.recordSessionActivity(projectID, sessionID, time);
     m_services.storage.syncProjectMessages(projectID, sessionID, messages); // and the project

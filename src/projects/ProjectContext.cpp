@@ -11,6 +11,8 @@ const QString instructionsKey = "session_instructions";
 const QString workflowKey = "session_workflow_id";
 const QString launchKey = "launch_id";
 const QString summaryKey = "working_summary";
+const QString decisionsKey = "decisions"; // one a line after its day, the newest first
+constexpr qsizetype summaryLength = 2000;
 
 const char welcome[] =
     "Onboarding first-project mode: freeform.\n\n"
@@ -29,6 +31,13 @@ std::optional<QString> valueOf(const ProjectContext& context, const QString& key
     const auto found = context.find(key);
     return found == context.end() ? std::nullopt : std::optional(found->second);
 }
+
+QStringList linesOf(const std::optional<QString>& text)
+{
+    return text.value_or(QString()).split('\n', Qt::SkipEmptyParts);
+}
+
+QString decisionIn(const QString& line) { return line.section(": ", 1); }
 
 }
 
@@ -74,12 +83,34 @@ QString welcomeSummary() { return localized("A freeform first Quillfern project.
 
 QString workingSummary(const QuillfernProject& project)
 {
-    return valueOf(project.context, summaryKey).value_or(QString());
+    const QString summary = valueOf(project.context, summaryKey).value_or(QString());
+    QStringList earlier = linesOf(valueOf(project.context, decisionsKey));
+    earlier.removeIf([&](const QString& line) { // those that the summary tells itself
+        return summary.startsWith("As of " + line.section(": ", 0, 0))
+            && summary.contains(decisionIn(line));
+    });
+    if (earlier.isEmpty()) return summary;
+    const QString decided =
+        " — Decided before (where two disagree, the newer one holds): " + earlier.join("; ");
+    return firstCharacters(summary, summaryLength - characterCount(decided)) + decided;
 }
 
 ProjectContext withWorkingSummary(ProjectContext context, const QString& summary)
 {
     context[summaryKey] = summary;
+    return normalizedContext(context);
+}
+
+ProjectContext withDecisions(ProjectContext context, const QStringList& decisions, const QDate& day)
+{
+    QStringList lines;
+    for (const QString& decision : decisions) lines += day.toString(Qt::ISODate) + ": " + decision;
+    lines += linesOf(valueOf(context, decisionsKey));
+    std::set<QString> known;
+    lines.removeIf(
+        [&](const QString& line) { return !known.insert(decisionIn(line).toLower()).second; });
+    while (characterCount(lines.join('\n')) > 800) lines.removeLast();
+    context[decisionsKey] = lines.join('\n');
     return normalizedContext(context);
 }
 
@@ -96,7 +127,7 @@ ProjectContext replacedContext(const ProjectContext& old, const ProjectContext& 
     ProjectContext context = normalizedContext(replacement);
     const bool bringsInstructions = context.contains(instructionsKey);
     for (const auto& [key, value] : old)
-        if (key == summaryKey
+        if (key == summaryKey || key == decisionsKey
             || (!bringsInstructions && (key == instructionsKey || key == workflowKey)))
             context.try_emplace(key, value);
     return context;

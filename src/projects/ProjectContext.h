@@ -22,10 +22,14 @@ QString welcomeSummary(); // of the project
 // Nobody is welcomed twice. The user's own instructions stay.
 ProjectContext withoutWelcome(ProjectContext context);
 
+// With what was decided before.
 QString workingSummary(const QuillfernProject& project);
 ProjectContext withWorkingSummary(ProjectContext context, const QString& summary);
+// Decisions hold longer than the rest of a summary.
+ProjectContext withDecisions(
+    ProjectContext context, const QStringList& decisions, const QDate& day);
 
 // Trimmed and cut, instructions to a length of their own.
 ProjectContext normalizedContext(const ProjectContext& context);
-// New details don't touch instructions and summary unless they bring others.
+// New details don't touch instructions, summary and decisions unless they bring others.
 ProjectContext replacedContext(const ProjectContext& old, const ProjectContext& replacement);

@@ -139,6 +139,7 @@ TEST_F(NextSessionTest, AMonth)
         {1, Garden, true}, {14, Blog, false}, {1, Blog, true}, {5, Garden, false}, {1, Blog, true}};
 
     std::map<int, std::pair<int, QDate>> last; // summary of each project
+    std::map<int, std::set<int>> lastTwo;
     int number = 0;
     for (const auto& [nights, project, isSummedUp] : talks) {
         SCOPED_TRACE(++number);
@@ -154,13 +155,48 @@ TEST_F(NextSessionTest, AMonth)
                 expected = {known->second.first};
                 EXPECT_TRUE(told.contains("As of " + known->second.second.toString(Qt::ISODate)));
             }
-            for (const char* subject : {"Next step", "Blocker", "Decision"})
+            for (const char* subject : {"Next step", "Blocker"})
                 EXPECT_EQ(summariesIn(told, subject), expected) << subject;
+            EXPECT_EQ(summariesIn(told, "Decision"), lastTwo[project]) << "as many as have room";
         }
         for (int line = 0; line < 1 + number % 4; ++line) talk("What about this?");
-        if (isSummedUp) last[project] = {number, today()};
+        if (isSummedUp) {
+            lastTwo[project] = {number};
+            if (known != last.end()) lastTwo[project].insert(known->second.first);
+            last[project] = {number, today()};
+        }
         end(isSummedUp ? std::optional(summaryOf(number)) : std::nullopt);
     }
+}
+
+TEST_F(NextSessionTest, WhatWasDecidedStaysKnown)
+{
+    const auto rota = companion().projects().addProject({.title = "Rota"});
+    QStringList days;
+    for (const QStringList& decisions : {QStringList{"Nights: blocks of three", "Meet tomorrow"},
+             {"meet tomorrow"}, {}, {"Leave is asked for by mail"}}) {
+        days += today().toString(Qt::ISODate);
+        begin(rota);
+        talk("About the rota");
+        end(GeminiLiveSessionSummary{.summaryText = "You talked.", .decisions = decisions});
+        restartProgram(1);
+    }
+    const QString before = " — Decided before (where two disagree, the newer one holds): ";
+    const QString older = days[1] + ": meet tomorrow; " + days[0] + ": Nights: blocks of three";
+    const auto expectTold = [&](const QString& summary) {
+        begin(rota);
+        EXPECT_TRUE(toldBy(QuillfernLiveProvider::Gemini).contains(summary))
+            << summary.toStdString();
+        end();
+    };
+    expectTold("As of " + days[3] + " — Decided: Leave is asked for by mail — You talked." + before
+        + older + "\n");
+
+    // Neither a typed question nor new details change that.
+    companion().projects().applyTurn(companion().memory().atWork.place(),
+        {"How far am I?", "Look", QuillfernWorkingContextPatch{.summaryText = "Half way"}, {}, {}});
+    stage.projects().updateProjectDetails(rota.projectID, {.title = "Rota"}, stage.clock.now());
+    expectTold("Half way" + before + days[3] + ": Leave is asked for by mail; " + older + "\n");
 }
 
 TEST_F(NextSessionTest, ATalkThatMovesOnIsSummedUpWhereItWasMoreThanARequestAndGoesOnInTheLast)
@@ -210,7 +246,7 @@ TEST_F(NextSessionTest, AnOlderSessionOfAProjectKnowsWhatIsOver)
     begin(older);
     const QString told = toldBy(QuillfernLiveProvider::Gemini);
     EXPECT_TRUE(told.contains("What about this?"));
-    EXPECT_EQ(summariesIn(told, "Decision"), std::set{3});
+    EXPECT_EQ(summariesIn(told, "Blocker"), std::set{3});
 }
 
 TEST_F(NextSessionTest, NobodyIsWelcomedTwice)
