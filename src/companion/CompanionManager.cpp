@@ -52,7 +52,10 @@ CompanionManager::CompanionManager(CompanionSurroundings surroundings)
     };
     m_storage.callbacks.onDiskFailure = [this] { tellOfFullDisk(); };
     m_projects.onProjectDeleted = [this](QUuid id) { m_liveMode.forgetProject(id); };
-    m_liveMode.onStarting = [this] { m_screenQuestions.forgetAnswer(); };
+    m_liveMode.onStarting = [this] {
+        m_storage.stopRefresh();
+        m_screenQuestions.forgetAnswer();
+    };
     m_liveMode.onStopping = [this] {
         cancelWork();
         m_screenQuestions.forgetAnswer();
@@ -98,6 +101,7 @@ void CompanionManager::start()
 void CompanionManager::stop()
 {
     m_isStarted = false;
+    m_starting.cancel();
     m_screenQuestions.cancelScreenAnalysisTasks();
     m_session.stop();
     m_liveMode.leaveEndedSession();
@@ -141,6 +145,17 @@ Task<> CompanionManager::finish(std::stop_token stopToken)
 {
     stop();
     co_await m_storage.finish(stopToken);
+}
+
+void CompanionManager::startRefreshed(std::function<void()> start)
+{
+    if (m_starting.isRunning()) return; // a second click
+    m_storage.refresh();
+    if (!m_storage.bootstrap().isRefreshing()) return start();
+    m_starting.start([this, start](std::stop_token stop) -> Task<> {
+        co_await m_storage.refreshForTalk(stop);
+        start();
+    });
 }
 
 // The talk goes on without it, and nothing is lost until they sign in again.

@@ -49,8 +49,14 @@ public:
         m_screenQuestions.askScreenQuestion(question);
     }
     void startScreenQuestionThread() override { m_screenQuestions.startScreenQuestionThread(); }
-    void startLiveMode() override { m_liveMode.startLiveMode(); }
-    void startQuickLiveMode() override { m_liveMode.startQuickLiveMode(); }
+    void startLiveMode() override
+    {
+        startRefreshed([this] { m_liveMode.startLiveMode(); });
+    }
+    void startQuickLiveMode() override
+    {
+        startRefreshed([this] { m_liveMode.startQuickLiveMode(); });
+    }
     void stopSession() override { m_liveMode.stopSession(); }
     void setListeningActive(bool isActive, const QString& source) override
     {
@@ -87,6 +93,7 @@ private:
     LiveSessionManager::Services sessionServices();
     Task<GeminiLiveSessionSummary> summarize(
         WorkingSessionSummaryRequest request, std::stop_token stop);
+    void startRefreshed(std::function<void()> start);
     void tellOfLostSignIn();
     void tellOfFullDisk();
     void cancelWork();
@@ -115,4 +122,5 @@ private:
     DelegatedThinking m_thinking;
     GuidedProjects m_guidedProjects;
     std::vector<Observation> m_observations;
+    TaskSlot m_starting;
 };

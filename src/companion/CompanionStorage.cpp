@@ -59,6 +59,23 @@ void CompanionStorage::retryNow()
     if (m_account) m_account->queue.retryNow();
 }
 
+void CompanionStorage::refresh()
+{
+    if (m_account && !m_memory.atWork.isInSession()) m_bootstrap.refresh(*m_account);
+}
+
+Task<> CompanionStorage::refreshForTalk(std::stop_token stop)
+{
+    refresh();
+    if (!m_bootstrap.isRefreshing()) co_return;
+    const Deadline limit(m_services.clock, 1s, stop);
+    try {
+        co_await m_bootstrap.refreshed(limit.token());
+    } catch (const Cancelled&) {
+        if (!limit.hasPassed()) throw;
+    }
+}
+
 void CompanionStorage::stop() { m_bootstrap.stop(); }
 
 void CompanionStorage::signOut()

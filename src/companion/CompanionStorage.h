@@ -31,6 +31,12 @@ public:
     SerialQueue& worker() const { return m_services.worker; }
     // Does not wait any longer for the network or a sign-in.
     void retryNow();
+    // To be called at each sign of the user, who may have worked on another computer meanwhile.
+    void refresh();
+    // The same before a talk, which then begins with the news. Waits for one second at most.
+    Task<> refreshForTalk(std::stop_token stop);
+    // To be called when a talk begins: nothing that it is about changes under it.
+    void stopRefresh() { m_bootstrap.stopRefresh(); }
     // Loads nothing more. Changes are stored still.
     void stop();
 

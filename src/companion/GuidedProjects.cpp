@@ -73,6 +73,7 @@ void GuidedProjects::startChallengeFromURL(const QUrl& url)
             // A challenge that the user is doing would begin anew otherwise.
             if (!co_await m_services.storage.bootstrap().hasChallengesAndProjects(stop))
                 co_return warnOfChallengeLink("the user's challenges could not be loaded");
+            co_await m_services.storage.refreshForTalk(stop);
             co_await loadLastTalk(QuillfernProjectSourceType::ChallengeTemplate, link.slug, stop);
             openChallenge(link, asked);
         });

@@ -28,9 +28,53 @@ void StorageBootstrap::start(AccountStorage& account)
 
 void StorageBootstrap::stop()
 {
+    stopRefresh();
+    m_loadedAt = std::nullopt;
     m_job.cancel();
     m_firstAttempt.resolve(true);
     if (isLoading()) isLoading.set(false);
+}
+
+void StorageBootstrap::refresh(AccountStorage& account)
+{
+    // The clock may have been put back.
+    if (isRefreshing() || !m_loadedAt || std::abs(m_loadedAt->secsTo(m_clock.now())) <= 300) return;
+    m_refreshEnd = {};
+    m_refresh.start([this, &account](std::stop_token stop) -> Task<> {
+        try {
+            co_await loadNews(account, stop);
+        } catch (const std::exception& error) {
+            logStorageFailure("Failed to sync projects", error); // the next sign tries again
+        }
+        m_refreshEnd.resolve(true);
+    });
+}
+
+void StorageBootstrap::stopRefresh()
+{
+    m_refresh.cancel();
+    m_refreshEnd.resolve(true);
+}
+
+// Both or neither: the project of a challenge follows its record, and would go back to an old one.
+Task<> StorageBootstrap::loadNews(AccountStorage& account, std::stop_token stop)
+{
+    auto challenges =
+        co_await account.loadBehindChanges<std::vector<ChallengeRecord>>(StorageKind::Challenges,
+            std::bind_front(&AccountStorage::loadChallengeRecords, &account), stop);
+    auto projects = co_await account.loadBehindChanges<ProjectBundleResponse>(
+        StorageKind::Projects, std::bind_front(&AccountStorage::loadProjects, &account), stop);
+    m_loadedAt = m_clock.now();
+    const bool areProjectsNew = hasNews(withWaiting(projects, account.queue.records()),
+        m_memory.projects, account.storedProjectIDs);
+    if (areProjectsNew) m_delivery.showProjects(account, std::move(projects));
+    std::erase_if(challenges, [this](const ChallengeRecord& record) {
+        const auto known = m_memory.challenges.record(record.id);
+        return known && !isOlder(*known, record);
+    });
+    if (!challenges.empty()) m_memory.challenges.loadRecords(std::move(challenges));
+    if (const auto sessionID = m_memory.projects.selectedSessionID(); areProjectsNew && sessionID)
+        co_await account.loadProjectMessages(*sessionID, m_memory.projects, stop);
 }
 
 Task<bool> StorageBootstrap::hasChallengesAndProjects(std::stop_token stop) const
@@ -101,6 +145,7 @@ Task<> StorageBootstrap::loadProjects(AccountStorage& account, std::stop_token s
     auto stored =
         co_await account.loadBehindChanges<ProjectBundleResponse>(StorageKind::Projects, ask, stop);
     m_delivery.showProjects(account, std::move(stored));
+    m_loadedAt = m_clock.now();
     account.areProjectsLoaded = true;
     adoptPlan(account);
     m_callbacks.onProjectsLoaded();

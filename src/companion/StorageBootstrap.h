@@ -18,6 +18,13 @@ public:
     void start(AccountStorage& account);
     void stop();
 
+    // For somebody who comes back to this computer and may have worked on another one: loads
+    // challenges and projects again, where that was more than five minutes ago.
+    void refresh(AccountStorage& account);
+    bool isRefreshing() const { return m_refresh.isRunning(); }
+    Task<bool> refreshed(std::stop_token stop) const { return m_refreshEnd.result(stop); }
+    void stopRefresh();
+
     // Waits for the first attempt to load challenges and projects. False as long as they are not
     // all there.
     Task<bool> hasChallengesAndProjects(std::stop_token stop) const;
@@ -36,6 +43,7 @@ private:
     Task<> run(AccountStorage& account, std::stop_token stop);
     Task<> loadChallenges(AccountStorage& account, std::stop_token stop);
     Task<> loadProjects(AccountStorage& account, std::stop_token stop);
+    Task<> loadNews(AccountStorage& account, std::stop_token stop);
     Task<> loadSessionHistory(AccountStorage& account, std::stop_token stop);
     Task<> loadScreenQuestions(AccountStorage& account, std::stop_token stop);
     Task<> loadWorkflowMemory(AccountStorage& account, std::stop_token stop);
@@ -52,5 +60,8 @@ private:
     Clock& m_clock;
     Promise<bool> m_firstAttempt; // is over
     std::set<StorageKind> m_missing;
+    std::optional<QDateTime> m_loadedAt; // the projects
+    Promise<bool> m_refreshEnd;
+    TaskSlot m_refresh;
     TaskSlot m_job;
 };

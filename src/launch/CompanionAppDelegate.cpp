@@ -9,6 +9,7 @@
 #include "platform/LoginItem.h"
 
 #include <QApplication>
+#include <QWindow>
 
 static const QProcessEnvironment& environment()
 {
@@ -38,8 +39,10 @@ CompanionAppDelegate::CompanionAppDelegate(
     , m_palette(m_settings)
     , m_pages(PAGES, openInBrowser)
     , m_companion(companionServices())
-    , m_lockChanges(m_screenLock.isLocked.observeChanges(
-          [this](bool isLocked) { m_companion.session().setScreenLocked(isLocked); }))
+    , m_lockChanges(m_screenLock.isLocked.observeChanges([this](bool isLocked) {
+        m_companion.session().setScreenLocked(isLocked);
+        if (!isLocked) m_companion.storage().refresh();
+    }))
     , m_panels(panelServices(), [this] {
         m_isReopening = true;
         quit();
@@ -119,6 +122,9 @@ void CompanionAppDelegate::finishLaunching(const LaunchRequest& request)
         qApp, &QGuiApplication::applicationStateChanged, &m_context, [this](auto state) {
             if (state == Qt::ApplicationActive) m_companion.memory().challenges.refreshCurrentDay();
         });
+    // A panel opens, or somebody types into the bar.
+    QObject::connect(qApp, &QGuiApplication::focusWindowChanged, &m_context,
+        [this] { m_companion.storage().refresh(); });
     m_requests.handleWith([this](const LaunchRequest& further) { m_panels.handle(further); });
 }
 

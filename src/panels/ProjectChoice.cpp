@@ -41,6 +41,7 @@ Task<> ProjectChoice::resume(QUuid projectID, std::stop_token stop)
     auto& store = m_companion.memory().projects;
     const auto& atWork = m_companion.memory().atWork;
     const WorkPlace asked = atWork.place();
+    co_await m_companion.storage().refreshForTalk(stop);
     auto selection = store.selectProject(projectID);
     if (!selection) selection = co_await select(projectID, stop);
     if (!selection) co_return;

@@ -817,7 +817,7 @@ private:
     {
         const bool isQuick = below(2);
         isQuick ? companion().startQuickLiveMode() : companion().startLiveMode();
-        stage->run();
+        ASSERT_TRUE(stage->runUntil([this] { return isTalking(); }));
         m_talkingIn = companion().memory().atWork.project()->id;
         ++m_talkCount;
         for (const auto& [text, project] : expectedWords)

@@ -158,6 +158,40 @@ TEST_F(ProjectPanelsTest, ASlowResumeTakesOverNoTalkThatHasBegunSince)
     EXPECT_FALSE(companion.memory().atWork.is(blog.projectID));
 }
 
+TEST_F(ProjectPanelsTest, NewsOfAnotherComputerLeaveAReaderInPlace)
+{
+    const auto stage = program();
+    for (int number = 1; number <= 40; ++number)
+        stage->companion->projects().addProject({.title = "Project " + QString::number(number)});
+    const auto other = program();
+    stage->run(std::chrono::hours(8));
+    HistoryPanelManager history(stage->panelServices());
+    history.show(HistoryPanelTab::Projects);
+    WebPanelHost& host = loaded("history");
+    const char* const place = R"([document.querySelector('[name=title]')?.value,
+        document.querySelector('.long-list').scrollTop, document.activeElement.name,
+        document.querySelector('[role=option][aria-selected=true]').textContent].join())";
+    evaluate(host, R"(
+        document.querySelector('article [aria-label=Rename]').click();
+        setTimeout(() => {
+            const field = document.querySelector('[name=title]');
+            field.focus();
+            field.value = 'My new';
+            field.dispatchEvent(new Event('input', {bubbles: true}));
+            document.querySelector('.long-list').scrollTop = 300;
+        }, 100); 0)");
+    ASSERT_TRUE(waitForPage(host, QString(place) + ".startsWith('My new,300,title,Project 40')"));
+
+    other->run(std::chrono::hours(8));
+    other->companion->projects().addProject({.title = "News"});
+    finish(*other);
+    stage->companion->storage().refresh();
+    EXPECT_TRUE(
+        waitForPage(host, "document.querySelector('[role=status]').textContent.includes(41)"));
+    EXPECT_TRUE(evaluate(host, place).toString().startsWith("My new,300,title,Project 40"))
+        << evaluate(host, place).toString().toStdString();
+}
+
 TEST_F(ProjectPanelsTest, TheHistoryFollowsWhatItShows)
 {
     const auto stage = program();

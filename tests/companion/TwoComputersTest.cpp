@@ -1,0 +1,228 @@
+#include "StorageFixture.h"
+#include "WorkFixture.h"
+#include "projects/ProjectContext.h"
+
+#include <gmock/gmock.h>
+
+using Status = GeminiLiveSessionStatus;
+using testing::HasSubstr;
+
+namespace {
+
+const QString launch = "vibe-code-launch-saas";
+
+// One user at two computers, on which the program runs for days. `stage` is where they are.
+class TwoComputersTest : public WorkFixture {
+protected:
+    TwoComputersTest()
+        : m_other(std::make_unique<LiveCompanionStage>(
+              gate.signIn("ada@example.org"), gate.address(), QString(), stage->clock.now()))
+    {
+        EXPECT_TRUE(waitUntilLoaded(*m_other));
+    }
+
+    void rest()
+    {
+        // Between two requests the worker may be reading a reply.
+        ASSERT_TRUE(waitUntil([this, calmTurns = 0]() mutable {
+            companion().storage().worker().runBlocking([] { });
+            stage->run();
+            calmTurns = stage->http.openRequests() ? 0 : calmTurns + 1;
+            return calmTurns == 5;
+        }));
+    }
+    void goToOtherComputer()
+    {
+        rest();
+        std::swap(stage, m_other);
+        stage->run(std::chrono::milliseconds(stage->clock.now().msecsTo(m_other->clock.now()))
+            + std::chrono::hours(8));
+        gate.requests.clear();
+    }
+    void comeBack()
+    {
+        companion().storage().refresh();
+        rest();
+    }
+    void tick(const char* title, const char* steps)
+    {
+        resume(*stage->projects().selectProject(idOf(title)));
+        show(title, steps);
+        companion().stopSession();
+        stage->run(1s);
+    }
+    QUuid idOf(const QString& title)
+    {
+        const auto projects = stage->projects().activeProjects();
+        return std::ranges::find(projects, title, &QuillfernProject::title)->id;
+    }
+    qint64 requests(const char* route)
+    {
+        return std::ranges::count(gate.requests, route, &ServiceGate::Request::route);
+    }
+
+private:
+    std::unique_ptr<LiveCompanionStage> m_other;
+};
+
+}
+
+TEST_F(TwoComputersTest, WhatWasDoneAtOneIsThereAtTheOtherAndStays)
+{
+    add("Blog", "Draft");
+    add("Trip", "Book");
+    add("Move", "List Pack");
+    companion().guidedProjects().startChallengeFromURL(QUrl("quillfern://challenges/" + launch));
+    ASSERT_TRUE(stage->runUntil([this] { return stage->status() == Status::Connected; }));
+    companion().stopSession();
+
+    goToOtherComputer();
+    EXPECT_EQ(plansIn(stage->projects()), Plans());
+    comeBack();
+    tick("Move", "List* Pack Ask");
+    companion().projects().renameProject(idOf("Blog"), "Diary");
+    companion().projects().deleteProject(idOf("Trip"));
+    companion().projects().instruct("The porter has the key");
+    const auto part = companion().memory().challenges.record(launch)->milestones[0].checkpoints[0];
+    companion().memory().challenges.updateProgressOf(
+        launch, {.challengeID = launch, .completedCheckpointIDs = {part.id}});
+    const Plans plans = plansIn(stage->projects());
+    EXPECT_EQ(plans.at("Move"), "List* Pack Ask");
+    const QUuid selected = *stage->projects().selectedProjectID();
+
+    goToOtherComputer();
+    const auto former = stage->projects().selectedProjectID();
+    ASSERT_NE(former, selected);
+    comeBack();
+    EXPECT_EQ(plansIn(stage->projects()), plans);
+    EXPECT_EQ(stage->projects().selectedProjectID(), former);
+    EXPECT_EQ(requests("project-plan/update"), 0) << "nobody has changed a plan here";
+    EXPECT_EQ(
+        sessionInstructions(*stage->projects().project(selected)).text, "The porter has the key");
+    tick("Move", "List* Pack* Ask");
+    Plans next = plans;
+    next["Move"] = "List* Pack* Ask";
+    expectPlans(next);
+}
+
+TEST_F(TwoComputersTest, ATalkBeginsWithTheNewsAndKeepsThem)
+{
+    add("Move", "List Pack");
+    goToOtherComputer();
+    comeBack();
+    const std::function<void()> starts[] = {[this] { companion().startLiveMode(); },
+        [this] { companion().startQuickLiveMode(); },
+        [this] {
+            companion().guidedProjects().startChallengeFromURL(
+                QUrl("quillfern://challenges/" + launch));
+        }};
+    QString steps = "List Pack";
+    for (const auto& start : starts) {
+        steps += " Ask" + QString::number(steps.size());
+        tick("Move", steps.toUtf8());
+        goToOtherComputer();
+        EXPECT_NE(plansIn(stage->projects())["Move"], steps);
+        start();
+        start(); // a second click
+        ASSERT_TRUE(stage->runUntil([this] { return stage->status() == Status::Connected; }));
+        EXPECT_EQ(plansIn(stage->projects())["Move"], steps);
+        EXPECT_EQ(requests("projects/list"), 1);
+        rest();
+        stage->run(10min);
+        comeBack();
+        EXPECT_EQ(requests("projects/list"), 1) << "in a talk";
+        companion().stopSession();
+    }
+}
+
+TEST_F(TwoComputersTest, ATalkWaitsForASlowServerForOneSecond)
+{
+    add("Move", "List Pack");
+    goToOtherComputer();
+    comeBack();
+    tick("Move", "List* Pack");
+    goToOtherComputer();
+    gate.heldRoute = "projects/list";
+    companion().startLiveMode();
+    ASSERT_TRUE(waitUntil([this] { return gate.heldReplies == 1; }));
+    stage->run(900ms);
+    EXPECT_EQ(stage->status(), Status::Disconnected);
+    stage->run(100ms);
+    EXPECT_EQ(stage->status(), Status::Connected);
+    gate.release();
+    rest();
+    EXPECT_EQ(plansIn(stage->projects()), (Plans{{"Move", "List Pack"}})) << "in a talk";
+    companion().stopSession();
+    comeBack();
+    EXPECT_EQ(plansIn(stage->projects()), (Plans{{"Move", "List* Pack"}}));
+}
+
+// While the list is on its way, and without a connection.
+TEST_F(TwoComputersTest, WhatIsNotYetSentStays)
+{
+    for (const char* title : {"Blog", "Move", "Song", "Trip"}) add(title, "One Two");
+    goToOtherComputer();
+    comeBack();
+    tick("Blog", "One* Two");
+    goToOtherComputer();
+    gate.heldRoute = "projects/list";
+    companion().storage().refresh();
+    ASSERT_TRUE(waitUntil([this] { return gate.heldReplies == 1; }));
+    companion().projects().deleteProject(idOf("Trip"));
+    companion().projects().renameProject(idOf("Move"), "House");
+    gate.release();
+    rest();
+    EXPECT_EQ(plansIn(stage->projects()),
+        (Plans{{"Blog", "One* Two"}, {"House", "One Two"}, {"Song", "One Two"}}));
+
+    goToOtherComputer();
+    comeBack();
+    tick("Blog", "One* Two*");
+    goToOtherComputer();
+    gate.network = ServiceGate::Network::Down;
+    companion().projects().deleteProject(idOf("Song"));
+    add("New", "Step");
+    comeBack();
+    EXPECT_EQ(plansIn(stage->projects()),
+        (Plans{{"Blog", "One* Two"}, {"House", "One Two"}, {"New", "Step"}}));
+    gate.network = ServiceGate::Network::Up;
+    stage->run(5s);
+    comeBack();
+    expectPlans({{"Blog", "One* Two*"}, {"House", "One Two"}, {"New", "Step"}});
+}
+
+// Also where the server is in trouble, and with a clock that was put back.
+TEST_F(TwoComputersTest, WhoHasOneComputerNoticesNothing)
+{
+    add("Blog", "Draft");
+    add("Move", "List Pack");
+    companion().guidedProjects().startChallengeFromURL(QUrl("quillfern://challenges/" + launch));
+    ASSERT_TRUE(stage->runUntil([this] { return stage->status() == Status::Connected; }));
+    talk("Hello");
+    companion().stopSession();
+    tick("Blog", "Draft*");
+    auto& memory = companion().memory();
+    memory.projects.selectProject(idOf("Move"));
+    int changes = 0;
+    const auto count = [&changes](const auto&) { ++changes; };
+    const Observation observations[] = {memory.projects.projects.observeChanges(count),
+        memory.projects.messages.observeChanges(count), memory.atWork.plan.observeChanges(count),
+        memory.challenges.activeChallenge.observeChanges(count)};
+
+    const std::map<QString, int> troubles[] = {{}, {{"projects/list", 500}},
+        {{"projects/list", 404}}, {{"projects/list", 403}}, {{"challenge/list", 500}}};
+    for (const auto& trouble : troubles)
+        for (const auto pause : {std::chrono::hours(8), std::chrono::hours(-3)}) {
+            stage->run(pause);
+            rest();
+            const Shown shown = shownBy(memory, {});
+            changes = 0;
+            gate.requests.clear();
+            gate.refusedRoutes = trouble;
+            comeBack();
+            EXPECT_EQ(gate.requests.size(), trouble.contains("challenge/list") ? 1 : 2);
+            EXPECT_EQ(difference(shown, shownBy(memory, {})), "");
+            EXPECT_EQ(changes, 0);
+            gate.refusedRoutes.clear();
+        }
+}
