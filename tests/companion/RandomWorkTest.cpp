@@ -79,7 +79,7 @@ public:
             &W::learn, &W::goOnWithChallenge, &W::goOnWithChallenge, &W::clearEverything,
             &W::changeNetwork, &W::changeNetwork, &W::refuseRoute, &W::refuseRoute, &W::wait,
             &W::wait, &W::wait, &W::wait, &W::visitDesktop, &W::visitDesktop, &W::visitDesktop,
-            &W::changeUser, &W::restart};
+            &W::comeBack, &W::comeBack, &W::changeUser, &W::restart};
         (this->*steps[below(std::size(steps))])();
         if (below(3)) flow(below(8));
     }
@@ -394,6 +394,11 @@ private:
     {
         pass(std::chrono::seconds(below(20)));
         flow(below(60));
+    }
+    void comeBack()
+    {
+        pass(6min);
+        storage().refresh();
     }
     void changeNetwork()
     {
