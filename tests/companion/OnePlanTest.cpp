@@ -358,7 +358,8 @@ TEST_F(OnePlanTest, AChallengeThatRestsGoesOnInALaterTalk)
     stage->run(1h);
     stage->projects().selectProject(place.projectID, place.sessionID);
     companion().startLiveMode();
-    stage->run();
+    ASSERT_TRUE(
+        stage->runUntil([&] { return stage->status() == GeminiLiveSessionStatus::Connected; }));
     EXPECT_EQ(shownSteps(), "");
     show(plan);
     EXPECT_EQ(challenge().status, ChallengeStatus::Active);
