@@ -98,6 +98,15 @@ void WebSocket::send(const QByteArray& text)
         m_waiting.push_back(text);
 }
 
+qint64 WebSocket::unsentBytes() const
+{
+    qint64 bytes = stateOfLine(*m_socket).tcpi_notsent_bytes;
+    // With TLS one lies within the other, and each keeps a part.
+    for (const auto* const line : m_socket->findChildren<QTcpSocket*>())
+        bytes += line->bytesToWrite();
+    return bytes;
+}
+
 Task<> WebSocket::watch(Clock& clock, std::stop_token stop)
 {
     quint64 arrivedBytes = 0;

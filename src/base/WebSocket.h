@@ -33,6 +33,8 @@ public:
 
     // As a text message. Kept until the handshake is done; dropped after the end.
     void send(const QByteArray& text);
+    // What was sent and has not left this computer yet.
+    qint64 unsentBytes() const;
 
 private:
     Task<> watch(Clock& clock, std::stop_token stop);

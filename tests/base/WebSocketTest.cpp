@@ -6,6 +6,8 @@
 #include <QWebSocketServer>
 
 #include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 
 using namespace std::chrono_literals;
 
@@ -14,9 +16,10 @@ namespace {
 // Gives each connection to the test.
 class Peer : public QWebSocketServer {
 public:
-    Peer() : QWebSocketServer("peer", NonSecureMode)
+    explicit Peer(const QHostAddress& address = QHostAddress::LocalHost)
+        : QWebSocketServer("peer", NonSecureMode)
     {
-        listen(QHostAddress::LocalHost);
+        listen(address);
         connect(this, &QWebSocketServer::newConnection, this, [this] {
             socket.reset(nextPendingConnection());
             connect(socket.get(), &QWebSocket::textMessageReceived, this,
@@ -131,13 +134,15 @@ TEST(WebSocket, WaitsAMinuteForTheHandshake)
     EXPECT_EQ(heard.end->errorText, "The connection timed out");
 }
 
+struct ClockInStandby : ManualClock {
+    using ManualClock::ManualClock;
+    QDateTime now() const override { return ManualClock::now().addDuration(slept); }
+    std::chrono::minutes slept{0};
+};
+
 TEST(WebSocket, NoticesAtOnceThatTheComputerHasSlept)
 {
-    struct : ManualClock {
-        using ManualClock::ManualClock;
-        QDateTime now() const override { return ManualClock::now().addDuration(slept); }
-        std::chrono::minutes slept{0};
-    } clock(QDateTime::fromSecsSinceEpoch(0));
+    ClockInStandby clock(QDateTime::fromSecsSinceEpoch(0));
     Peer peer;
     Heard heard;
     const auto socket = heard.connectTo(peer.serverUrl(), clock);
@@ -160,32 +165,66 @@ TEST(WebSocket, NoticesAtOnceThatTheComputerHasSlept)
     EXPECT_TRUE(heard.end->wasReached);
 }
 
+// Reads only when the test does, and answers nothing by itself, pings neither.
+struct SilentPeer : QTcpServer {
+    SilentPeer() { listen(QHostAddress::LocalHost); }
+    QUrl url() const { return "ws://127.0.0.1:" + QString::number(serverPort()); }
+
+    void acceptSocket()
+    {
+        ASSERT_TRUE(waitUntil([this] { return hasPendingConnections(); }));
+        line = nextPendingConnection();
+        line->setReadBufferSize(100'000);
+        ASSERT_TRUE(waitUntil([this] { return line->peek(10'000).endsWith("\r\n\r\n"); }));
+        const QByteArray request = line->readAll();
+        const QByteArray keyName = "Sec-WebSocket-Key: ";
+        const qsizetype key = request.indexOf(keyName) + keyName.size();
+        line->write("HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\n"
+                    "Connection: Upgrade\r\nSec-WebSocket-Accept: "
+            + QCryptographicHash::hash(
+                request.mid(key, 24) + "258EAFA5-E914-47DA-95CA-C5AB0DC85B11",
+                QCryptographicHash::Sha1)
+                .toBase64()
+            + "\r\n\r\n");
+    }
+    // Its kernel tells that a ping has arrived, which would else take a moment.
+    void receivePing()
+    {
+        ASSERT_TRUE(waitUntil([this] { return line->bytesAvailable() > 0; }));
+        line->readAll();
+        const int atOnce = 1;
+        setsockopt(
+            int(line->socketDescriptor()), IPPROTO_TCP, TCP_QUICKACK, &atOnce, sizeof atOnce);
+    }
+
+    QTcpSocket* line = nullptr;
+};
+
+TEST(WebSocket, TellsWhatHasNotLeftThisComputer)
+{
+    SilentPeer peer;
+    SystemClock clock;
+    Heard heard;
+    const auto socket = heard.connectTo(peer.url(), clock);
+    peer.acceptSocket();
+    socket->send(QByteArray(2'000'000, 'x'));
+    for (int turn = 0; turn < 100; ++turn) QCoreApplication::processEvents(); // Qt passes it on
+    EXPECT_GT(socket->unsentBytes(), 500'000);
+    EXPECT_TRUE(waitUntil([&] { return peer.line->readAll(), socket->unsentBytes() == 0; }));
+}
+
 TEST(WebSocket, TellsASlowLineFromADeadOne)
 {
-    QTcpServer server; // answers no ping
-    server.listen(QHostAddress::LocalHost);
+    SilentPeer peer;
     ManualClock clock(QDateTime::fromSecsSinceEpoch(0));
     Heard heard;
-    const auto socket =
-        heard.connectTo(QUrl("ws://127.0.0.1:" + QString::number(server.serverPort())), clock);
-    ASSERT_TRUE(waitUntil([&] { return server.hasPendingConnections(); }));
-    QTcpSocket& line = *server.nextPendingConnection();
-    line.setReadBufferSize(100'000);
-    ASSERT_TRUE(waitUntil([&] { return line.peek(10'000).endsWith("\r\n\r\n"); }));
-    const QByteArray request = line.readAll();
-    const QByteArray keyName = "Sec-WebSocket-Key: ";
-    const qsizetype key = request.indexOf(keyName) + keyName.size();
-    line.write("HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: Upgrade\r\n"
-               "Sec-WebSocket-Accept: "
-        + QCryptographicHash::hash(
-            request.mid(key, 24) + "258EAFA5-E914-47DA-95CA-C5AB0DC85B11", QCryptographicHash::Sha1)
-            .toBase64()
-        + "\r\n\r\n");
+    const auto socket = heard.connectTo(peer.url(), clock);
+    peer.acceptSocket();
 
     for (int frame = 0; frame < 50; ++frame) socket->send(QByteArray(1'000'000, 'x'));
     for (int seconds = 0; seconds < 60; seconds += 5) {
         qsizetype expected = 2'000'000;
-        ASSERT_TRUE(waitUntil([&] { return (expected -= line.read(expected).size()) == 0; }));
+        ASSERT_TRUE(waitUntil([&] { return (expected -= peer.line->read(expected).size()) == 0; }));
         clock.advance(5s);
     }
     EXPECT_FALSE(heard.end);

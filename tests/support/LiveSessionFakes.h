@@ -33,7 +33,12 @@ public:
     void sendActivityEnd() override { log << "end"; }
     void sendAudioStreamEnd() override { log << "stream end"; }
     void sendVoiceStopped(std::chrono::milliseconds unheard) override { unheardVoice = unheard; }
-    void sendVideoFrame(const QByteArray&) override { log << "frame"; }
+    bool isReadyForVideoFrame() const override { return isLineFree; }
+    void sendVideoFrame(const QByteArray& jpeg) override
+    {
+        log << "frame";
+        frames << jpeg;
+    }
     void sendText(const QString& text) override { texts << text; }
 
     QuillfernLiveClientListener& events() const { return listener(); }
@@ -42,7 +47,9 @@ public:
     const QuillfernLiveClientSetup setup;
     Promise<bool> confirmation;
     std::optional<QString> handle;
+    bool isLineFree = true;
     QStringList log;
+    QByteArrayList frames;
     QStringList texts;
     std::chrono::milliseconds unheardVoice{};
 

@@ -10,6 +10,7 @@
 namespace {
 
 constexpr int loggedPayloads = 8;
+constexpr qint64 unsentLimit = 50'000; // bytes, a good second of speech
 constexpr qsizetype instructionBudget = 16000; // characters
 
 Json inlineData(const QByteArray& data, const char* mimeType)
@@ -166,6 +167,8 @@ void GeminiLiveClient::sendAudioStreamEnd()
 {
     if (!managesActivity()) sendRealtimeInput("audioStreamEnd", true);
 }
+
+bool GeminiLiveClient::isReadyForVideoFrame() const { return unsentBytes() <= unsentLimit; }
 
 void GeminiLiveClient::sendVideoFrame(const QByteArray& jpeg)
 {

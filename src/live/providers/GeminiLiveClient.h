@@ -26,6 +26,7 @@ public:
     void sendActivityEnd() override;
     void sendAudioStreamEnd() override;
     void sendVoiceStopped(std::chrono::milliseconds) override { } // the provider keeps count
+    bool isReadyForVideoFrame() const override;
     void sendVideoFrame(const QByteArray& jpeg) override;
     void sendText(const QString& text) override;
 

@@ -102,6 +102,8 @@ public:
     virtual void sendAudioStreamEnd() = 0;
     // The model's voice was stopped, and so much of what had come was never heard.
     virtual void sendVoiceStopped(std::chrono::milliseconds unheard) = 0;
+    // Not while the line is behind: what is said next would wait for the frame.
+    virtual bool isReadyForVideoFrame() const = 0;
     virtual void sendVideoFrame(const QByteArray& jpeg) = 0;
     virtual void sendText(const QString& text) = 0;
 

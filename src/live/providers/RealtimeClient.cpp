@@ -92,6 +92,11 @@ void RealtimeClient::send(const Json& message)
     if (m_connection && m_connection->socket) m_connection->socket->send(jsonText(message));
 }
 
+qint64 RealtimeClient::unsentBytes() const
+{
+    return m_connection && m_connection->socket ? m_connection->socket->unsentBytes() : 0;
+}
+
 QuillfernLiveClientListener& RealtimeClient::tell() const
 {
     return m_connection ? listener() : nobody;

@@ -42,6 +42,7 @@ protected:
     void fail(const QString& message);
 
     void send(const Json& message);
+    qint64 unsentBytes() const;
     // The listener, unless it has disconnected this client in the middle of a message.
     QuillfernLiveClientListener& tell() const;
 

@@ -26,12 +26,14 @@ void LiveScreenSharing::moveTo(quint32 screenNumber)
     const auto& shared = m_state.sharedScreen();
     if (!m_state.isActive() || !shared || shared->number == screenNumber) return;
     m_screen.preferScreen(screenNumber);
+    m_screen.stop(); // nothing more of the other one
     forgetFrame();
     m_recovery.start([this](std::stop_token stop) { return restart(0s, stop); });
 }
 
 void LiveScreenSharing::forgetFrame()
 {
+    m_waiting.cancel();
     m_latestFrame = std::nullopt;
     m_state.sharedScreenDebugInfo.set(std::nullopt);
     m_state.hasCurrentScreenAnalysisFrame.set(false);
@@ -39,12 +41,31 @@ void LiveScreenSharing::forgetFrame()
 
 void LiveScreenSharing::onJPEGFrame(const QByteArray& jpeg)
 {
-    if (!m_state.isConnected() || m_state.isLivePaused() || m_conversation.isScreenLocked()) return;
+    if (!isShown()) return;
     m_latestFrame = jpeg;
-    m_conversation.client()->sendVideoFrame(jpeg);
-    m_state.sentVideoFrameCount.set(m_state.sentVideoFrameCount() + 1);
     m_state.hasCurrentScreenAnalysisFrame.set(true);
     publishDebugInfo(jpeg.size());
+    sendLatestFrame();
+}
+
+void LiveScreenSharing::onVisibilityChanged()
+{
+    forgetFrame();
+    requestFrame();
+}
+
+bool LiveScreenSharing::isShown() const
+{
+    return m_state.isConnected() && !m_state.isLivePaused() && !m_conversation.isScreenLocked();
+}
+
+void LiveScreenSharing::sendLatestFrame()
+{
+    m_waiting.cancel();
+    if (!isShown()) return;
+    if (!m_conversation.client()->isReadyForVideoFrame()) return m_waiting.schedule(100ms);
+    m_conversation.client()->sendVideoFrame(*m_latestFrame);
+    m_state.sentVideoFrameCount.set(m_state.sentVideoFrameCount() + 1);
 }
 
 void LiveScreenSharing::onStoppedWithError(const QString& message)

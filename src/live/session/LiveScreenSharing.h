@@ -12,6 +12,7 @@ public:
         , m_clock(clock)
         , m_screen(screen)
         , m_conversation(conversation)
+        , m_waiting(clock, [this] { sendLatestFrame(); })
     {
     }
 
@@ -32,7 +33,10 @@ public:
 
 private:
     void onJPEGFrame(const QByteArray& jpeg) override;
+    void onVisibilityChanged() override;
     void onStoppedWithError(const QString& message) override;
+    bool isShown() const; // to the model
+    void sendLatestFrame();
     Task<> restart(std::chrono::milliseconds delay, std::stop_token stop);
     void publishDebugInfo(std::optional<qsizetype> frameSize);
 
@@ -41,5 +45,6 @@ private:
     LiveScreen& m_screen;
     const LiveConversation& m_conversation;
     std::optional<QByteArray> m_latestFrame;
+    DelayedAction m_waiting; // of the latest frame, until the line has room for it
     TaskSlot m_recovery;
 };

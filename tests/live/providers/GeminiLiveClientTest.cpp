@@ -104,6 +104,16 @@ TEST_F(GeminiLiveClientTest, TellsOfTheScreenWithTheTextThatFollowsOrWhileTheUse
         sentInputs(), Events({"activityStart", screen.toStdString(), "hello", "activityEnd"}));
 }
 
+TEST_F(GeminiLiveClientTest, IsReadyForAFrameOnceTheLineHasTakenTheLast)
+{
+    connect(handsFree);
+    client->sendAudio(QByteArray(3200, 'x'));
+    EXPECT_TRUE(client->isReadyForVideoFrame());
+    client->sendVideoFrame(QByteArray(430'000, 'x'));
+    EXPECT_FALSE(client->isReadyForVideoFrame());
+    EXPECT_TRUE(waitUntil([this] { return client->isReadyForVideoFrame(); }));
+}
+
 TEST_F(GeminiLiveClientTest, DoesNotInterruptTheModelForAStatus)
 {
     const QString status = "[quillfern delegated screen analysis status]\nIt failed";

@@ -321,6 +321,61 @@ TEST_F(SessionTest, NobodyIsHeardOrAnsweredWhileTheScreenIsLocked)
     EXPECT_GT(playback.queued, 0);
 }
 
+TEST_F(SessionTest, OnlyTheNewestFrameWaitsForASlowLineAndOnlyWhileItMayBeSeen)
+{
+    const struct {
+        const char* what;
+        std::function<void()> happens;
+        bool isStillSent = false;
+    } cases[] = {
+        {"nothing", [] {}, true},
+        {"a pause", [this] { session->setLivePaused(true); }},
+        {"a short pause",
+            [this] {
+                session->setLivePaused(true);
+                session->setLivePaused(false);
+            }},
+        {"a lock", [this] { session->setScreenLocked(true); }},
+        {"a short lock",
+            [this] {
+                session->setScreenLocked(true);
+                session->setScreenLocked(false);
+            }},
+        {"another screen",
+            [this] {
+                session->shareScreen(7);
+                if (screen.listener) screen.listener->onJPEGFrame("old"); // was under way
+            }},
+        {"a hidden application", [this] { screen.listener->onVisibilityChanged(); }},
+        {"a lost display", [this] { screen.listener->onStoppedWithError("display gone"); }},
+        {"a new connection",
+            [this] {
+                loseConnection();
+                run(3s);
+            }},
+        {"the end", [this] { session->endSessionWithSummary(); }},
+    };
+    for (const auto& [what, happens, isStillSent] : cases) {
+        SCOPED_TRACE(what);
+        goLive();
+        userSays("Hello");
+        client->frames.clear();
+        client->isLineFree = false;
+        screen.listener->onJPEGFrame("older");
+        screen.listener->onJPEGFrame("old");
+        run(5s);
+        EXPECT_EQ(client->frames, QByteArrayList());
+        EXPECT_EQ(session->latestScreenAnalysisJPEGFrameData(), "old");
+        happens();
+        client->isLineFree = true;
+        run(5s);
+        EXPECT_FALSE(client->frames.contains("older"));
+        EXPECT_EQ(client->frames.contains("old"), isStillSent);
+        session->setScreenLocked(false);
+        session->stop();
+    }
+}
+
 TEST_F(SessionTest, ScreenSharingIsTakenUpOnceMore)
 {
     goLive();

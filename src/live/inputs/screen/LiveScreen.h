@@ -13,6 +13,8 @@ public:
         virtual ~Listener() = default;
         // At most one a second.
         virtual void onJPEGFrame(const QByteArray& jpeg) = 0;
+        // The user has changed what may be seen, and earlier frames may show more.
+        virtual void onVisibilityChanged() { }
         // A running capture ended by itself. Stop it before a new start.
         virtual void onStoppedWithError(const QString& message) = 0;
     };

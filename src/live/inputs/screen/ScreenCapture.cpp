@@ -45,12 +45,16 @@ ScreenCapture::ScreenCapture(const GeminiLiveScreenQualityConfiguration& quality
     , m_installed(installed)
     , m_preferredScreen(preferredScreen)
     , m_listener(listener)
+    , m_visibility(ScreenVisibility::of(settings))
 {
     const auto copySettings = [this, &settings](const auto&) {
-        const std::lock_guard lock(m_mutex);
-        m_visibility = ScreenVisibility::of(settings);
+        {
+            const std::lock_guard lock(m_mutex);
+            m_visibility = ScreenVisibility::of(settings);
+        }
+        m_listener.onVisibilityChanged();
     };
-    m_settingsChanges = {settings.mode.observe(copySettings),
+    m_settingsChanges = {settings.mode.observeChanges(copySettings),
         settings.selectedBundleIdentifiers.observeChanges(copySettings)};
     m_thread = std::jthread([this](std::stop_token stop) { run(stop); });
 }

@@ -23,6 +23,7 @@ protected:
     {
         frames.push_back({std::chrono::steady_clock::now(), QImage::fromData(jpeg)});
     }
+    void onVisibilityChanged() override { ++visibilityChanges; }
     void onStoppedWithError(const QString& message) override
     {
         errors << message;
@@ -46,6 +47,7 @@ protected:
     }
 
     std::vector<Frame> frames;
+    int visibilityChanges = 0;
     QStringList errors;
     GeminiScreenShareStreamer streamer{{}, visibility, installed};
 };
@@ -67,7 +69,9 @@ TEST_F(ScreenShare, SendsWhatChangesOnceASecondAndObeysTheUserAtOnce)
     // Not from the first frame's arrival: an image is taken a second after the last was taken, and
     // how long it travels depends on the machine.
     EXPECT_GE(frames[1].time - begin, 1s);
+    EXPECT_EQ(visibilityChanges, 0);
     visibility.addApplication("Secret");
+    EXPECT_EQ(visibilityChanges, 1);
     application.run("move 600 0");
     ASSERT_TRUE(waitUntil([this] { return frames.size() == 3; }));
     EXPECT_EQ(countRed(frames[2].image), 0);
