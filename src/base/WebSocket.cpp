@@ -46,10 +46,10 @@ WebSocket::WebSocket(const Request& request, Clock& clock, OnMessage onMessage, 
         m_limit.start([this, &clock](std::stop_token stop) { return watch(clock, stop); });
         for (const QByteArray& text : std::exchange(m_waiting, {})) send(text);
     });
-    const auto noteSign = [this, &clock] { m_lastSign = clock.now(); };
-    QObject::connect(m_socket, &QWebSocket::pong, &m_listener, noteSign);
-    QObject::connect(m_socket, &QWebSocket::textMessageReceived, &m_listener, noteSign);
-    QObject::connect(m_socket, &QWebSocket::binaryMessageReceived, &m_listener, noteSign);
+    const auto noteAnswer = [this, &clock] { m_lastAnswer = clock.now(); };
+    QObject::connect(m_socket, &QWebSocket::pong, &m_listener, noteAnswer);
+    QObject::connect(m_socket, &QWebSocket::textMessageReceived, &m_listener, noteAnswer);
+    QObject::connect(m_socket, &QWebSocket::binaryMessageReceived, &m_listener, noteAnswer);
     QObject::connect(m_socket, &QWebSocket::textMessageReceived, &m_listener,
         [onMessage](const QString& text) { onMessage(text.toUtf8()); });
     QObject::connect(m_socket, &QWebSocket::binaryMessageReceived, &m_listener, onMessage);
@@ -110,11 +110,15 @@ qint64 WebSocket::unsentBytes() const
 Task<> WebSocket::watch(Clock& clock, std::stop_token stop)
 {
     quint64 arrivedBytes = 0;
-    for (m_lastSign = clock.now(); m_lastSign.msecsTo(clock.now()) < 20'000;) {
-        // On a slow line the answer to a ping waits behind all that was sent before it.
-        const tcp_info line = stateOfLine(*m_socket);
-        const auto before = std::exchange(arrivedBytes, line.tcpi_bytes_acked);
-        if (line.tcpi_notsent_bytes > 0 && arrivedBytes > before) m_lastSign = clock.now();
+    QDateTime lastArrival = m_lastAnswer = clock.now();
+    const auto isWithin = [&clock](std::chrono::milliseconds limit, const QDateTime& time) {
+        return time.msecsTo(clock.now()) < limit.count();
+    };
+    // Some answer a ping after half a minute. That it arrives isn't enough: a proxy on this
+    // computer takes it on a dead line, too.
+    while (isWithin(20s, std::max(lastArrival, m_lastAnswer)) && isWithin(2min, m_lastAnswer)) {
+        const auto before = std::exchange(arrivedBytes, stateOfLine(*m_socket).tcpi_bytes_acked);
+        if (arrivedBytes > before) lastArrival = clock.now();
         m_socket->ping();
         co_await clock.sleep(5s, stop);
     }

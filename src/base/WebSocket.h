@@ -25,7 +25,8 @@ public:
 
     // Messages arrive in their order, texts and bytes alike. The end is told once, and not for
     // destroying this object. A handshake may take a minute. Later on the other side is gone when
-    // it gives no sign of life for 20 seconds: on another network nobody else would tell.
+    // nothing arrives there for 20 seconds, or when it says nothing for two minutes: on another
+    // network nobody else would tell.
     WebSocket(const Request& request, Clock& clock, OnMessage onMessage, OnEnd onEnd);
     ~WebSocket();
     WebSocket(const WebSocket&) = delete;
@@ -45,7 +46,7 @@ private:
     std::vector<QByteArray> m_waiting;
     bool m_wasConnected = false;
     bool m_wasClosedByPeer = false;
-    QDateTime m_lastSign; // of the other side
+    QDateTime m_lastAnswer; // or anything else from the other side
     QObject m_listener;
     TaskSlot m_limit; // of the handshake, then of the silence
 };

@@ -234,6 +234,29 @@ TEST(WebSocket, TellsASlowLineFromADeadOne)
     EXPECT_TRUE(heard.end);
 }
 
+TEST(WebSocket, WaitsTwoMinutesForAnAnswerWhileItsPingsArrive)
+{
+    SilentPeer peer;
+    ManualClock clock(QDateTime::fromSecsSinceEpoch(0));
+    Heard heard;
+    const auto socket = heard.connectTo(peer.url(), clock);
+    peer.acceptSocket();
+    const auto pass = [&](int seconds) {
+        for (; seconds > 0 && !heard.end; seconds -= 5) {
+            peer.receivePing();
+            clock.advance(5s);
+        }
+    };
+    pass(110);
+    EXPECT_FALSE(heard.end);
+    peer.line->write("\x81\x02hi"); // a text of two bytes
+    ASSERT_TRUE(waitUntil([&] { return !heard.messages.empty(); }));
+    pass(110);
+    EXPECT_FALSE(heard.end);
+    pass(15);
+    EXPECT_TRUE(heard.end);
+}
+
 TEST(WebSocket, MayBeDestroyedByItsHandlers)
 {
     Peer peer;
