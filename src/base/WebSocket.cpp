@@ -2,8 +2,10 @@
 
 #include "Localized.h"
 
+#include <QNetworkProxy>
 #include <QNetworkRequest>
 #include <QTcpSocket>
+#include <QUdpSocket>
 
 #include <linux/tcp.h>
 #include <netinet/in.h>
@@ -33,6 +35,17 @@ tcp_info stateOfLine(const QWebSocket& socket)
     if (const auto* const line = socket.findChild<QTcpSocket*>())
         getsockopt(int(line->socketDescriptor()), IPPROTO_TCP, TCP_INFO, &state, &size);
     return state;
+}
+
+// Whether any route leads away. These addresses are nobody's, and nothing is sent there.
+bool hasWayOut()
+{
+    return std::ranges::any_of(std::array{"192.0.2.1", "2001:db8::1"}, [](const char* address) {
+        QUdpSocket socket;
+        socket.setProxy(QNetworkProxy::NoProxy);
+        socket.connectToHost(QHostAddress(address), 9);
+        return socket.state() == QAbstractSocket::ConnectedState;
+    });
 }
 
 }
@@ -110,6 +123,7 @@ qint64 WebSocket::unsentBytes() const
 Task<> WebSocket::watch(Clock& clock, std::stop_token stop)
 {
     quint64 arrivedBytes = 0;
+    QDateTime turn;
     QDateTime lastArrival = m_lastAnswer = clock.now();
     const auto isWithin = [&clock](std::chrono::milliseconds limit, const QDateTime& time) {
         return time.msecsTo(clock.now()) < limit.count();
@@ -120,8 +134,14 @@ Task<> WebSocket::watch(Clock& clock, std::stop_token stop)
         const auto before = std::exchange(arrivedBytes, stateOfLine(*m_socket).tcpi_bytes_acked);
         if (arrivedBytes > before) lastArrival = clock.now();
         m_socket->ping();
+        turn = clock.now();
         co_await clock.sleep(5s, stop);
     }
+    // After standby the network takes a while to come back, and whoever hears of the end connects
+    // only once.
+    const bool hasSlept = !isWithin(10s, turn);
+    if (hasSlept && !m_socket->peerAddress().isLoopback())
+        for (int second = 0; second < 30 && !hasWayOut(); ++second) co_await clock.sleep(1s, stop);
     end(localized("The connection timed out"));
 }
 

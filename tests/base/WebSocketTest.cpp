@@ -1,13 +1,16 @@
 #include "base/WebSocket.h"
 #include "support/RunTask.h"
 
+#include <QProcess>
 #include <QTcpServer>
 #include <QTcpSocket>
 #include <QWebSocketServer>
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <sched.h>
 
 using namespace std::chrono_literals;
 
@@ -163,6 +166,49 @@ TEST(WebSocket, NoticesAtOnceThatTheComputerHasSlept)
     ASSERT_TRUE(heard.end);
     EXPECT_EQ(heard.end->errorText, "The connection timed out");
     EXPECT_TRUE(heard.end->wasReached);
+}
+
+// Puts the main thread, and what it starts, into a network without any route.
+struct OwnNetwork {
+    OwnNetwork()
+    {
+        if (!isMade) return;
+        ip("link set lo up");
+        ip("address add 10.1.1.1 dev lo");
+    }
+    ~OwnNetwork()
+    {
+        if (isMade) EXPECT_EQ(setns(before, CLONE_NEWNET), 0);
+        close(before);
+    }
+    static void ip(const QString& command)
+    {
+        EXPECT_EQ(QProcess::execute("ip", command.split(' ')), 0);
+    }
+
+    const int before = open("/proc/thread-self/ns/net", O_RDONLY);
+    const bool isMade = unshare(CLONE_NEWNET) == 0; // not for everybody
+};
+
+TEST(WebSocket, GivesTheNetworkTimeToComeBackAfterStandby)
+{
+    const OwnNetwork network;
+    if (!network.isMade) GTEST_SKIP() << "only root can make a network";
+    for (const bool comesBack : {false, true}) {
+        ClockInStandby clock(QDateTime::fromSecsSinceEpoch(0));
+        Peer peer(QHostAddress("10.1.1.1"));
+        Heard heard;
+        const auto socket = heard.connectTo(peer.serverUrl(), clock);
+        ASSERT_TRUE(waitUntil([&] { return peer.socket != nullptr; }));
+        clock.advance(1s);
+        clock.slept = 10min;
+        clock.advance(5s);
+        clock.advance(25s);
+        EXPECT_FALSE(heard.end);
+        if (comesBack) OwnNetwork::ip("route add default dev lo");
+        clock.advance(comesBack ? 1s : 5s);
+        EXPECT_TRUE(heard.end);
+    }
 }
 
 // Reads only when the test does, and answers nothing by itself, pings neither.
