@@ -7,8 +7,8 @@
 
 #include <cstdint>
 
-// The active window of another program, where that is to be above all others: a launcher, or a
-// question for a password.
+// The active window of another program, where that is to be above all others or is very low: a
+// launcher, or a question for a password.
 class WindowInFront {
 public:
     WindowInFront();

@@ -6,15 +6,6 @@
 
 #include <QGuiApplication>
 
-static bool isInFront(xcb_connection_t* connection, xcb_window_t window)
-{
-    return std::ranges::count(
-               idsProperty(connection, window, atomNamed(connection, "_NET_WM_STATE")),
-               atomNamed(connection, "_NET_WM_STATE_ABOVE"))
-        && isMapped(connection, window)
-        && processOfWindow(connection, window) != QCoreApplication::applicationPid();
-}
-
 static QRect areaOf(xcb_connection_t* connection, xcb_window_t window)
 {
     const XcbReply<xcb_get_geometry_reply_t> frame(xcb_get_geometry_reply(
@@ -23,6 +14,17 @@ static QRect areaOf(xcb_connection_t* connection, xcb_window_t window)
     const QRect pixels(frame->x, frame->y, frame->width, frame->height);
     const QScreen& screen = screenWith(pixels.center(), *QGuiApplication::primaryScreen());
     return {pointOf(pixels.topLeft(), screen), pointOf(pixels.bottomRight(), screen)};
+}
+
+// A launcher need not ask to be above, as Xfce's. But hardly a window that one works in is so low.
+static bool isInFront(xcb_connection_t* connection, xcb_window_t window)
+{
+    return isMapped(connection, window)
+        && processOfWindow(connection, window) != QCoreApplication::applicationPid()
+        && (std::ranges::count(
+                idsProperty(connection, window, atomNamed(connection, "_NET_WM_STATE")),
+                atomNamed(connection, "_NET_WM_STATE_ABOVE"))
+            || areaOf(connection, window).height() < 200);
 }
 
 WindowInFront::WindowInFront()

@@ -338,16 +338,24 @@ TEST_F(AdaptiveBarWindowTest, StepsAsideForWhatAnotherProgramPutsInFront)
     const QRect home = card().panelGeometry();
     Process launcher;
     const uint32_t window = open(launcher, "firebrick").toUInt();
-    input({"windowsize", QString::number(window), "1000", "100"});
+    const auto resize = [window](const char* height) {
+        input({"windowsize", QString::number(window), "1000", height});
+    };
+    resize("250");
     EXPECT_TRUE(waitForColor({980, 400}, "steelblue"));
     EXPECT_EQ(card().panelGeometry(), home) << "it is a window like any other";
+
+    const auto isBelow = [](int y) { return strip().panelGeometry().top() > y; };
+    resize("100"); // as low as a launcher that doesn't ask to be above
+    EXPECT_TRUE(waitUntil([&] { return isBelow(100); }));
+    resize("250");
+    EXPECT_TRUE(waitUntil([&] { return card().panelGeometry() == home; }));
 
     xcb_connection_t* const connection = displayConnection();
     askWindowManager(
         connection, window, "_NET_WM_STATE", {1, atomNamed(connection, "_NET_WM_STATE_ABOVE")});
-    const auto isBelow = [](int y) { return strip().panelGeometry().top() > y; };
-    EXPECT_TRUE(waitUntil([&] { return isBelow(100); }));
-    input({"windowsize", QString::number(window), "1000", "300"}); // it has found something
+    EXPECT_TRUE(waitUntil([&] { return isBelow(250); }));
+    resize("300"); // it has found something
     EXPECT_TRUE(waitUntil([&] { return isBelow(300); }));
     windows.takeKeyboard();
     EXPECT_TRUE(waitUntil([] { return hasKeyboard(card()); }));
