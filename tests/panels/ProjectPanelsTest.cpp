@@ -98,7 +98,12 @@ TEST_F(ProjectPanelsTest, ResumeGoesOnInItsOwnProject)
         history.show(HistoryPanelTab::Projects);
         WebPanelHost& host = loaded("history");
 
-        service.http().addRule({.path = "project-messages/list", .delayMilliseconds = 200});
+        const Promise<bool> clicked;
+        service.http().route("POST", "/functions/v1/quillfern-api/project-messages/list",
+            [clicked](ServiceRequest, std::stop_token stop) -> Task<ServiceReply> {
+                co_await clicked.result(stop);
+                co_return ServiceReply::json({{"messages", Json::array()}});
+            });
         ask(host, "history/resumeProject", withID(projects[0]));
         EXPECT_TRUE(waitUntil([&] { return store.selectedProjectID() == projects[0]; }));
         if (meanwhile == Meanwhile::SelectsAnother) {
@@ -106,6 +111,9 @@ TEST_F(ProjectPanelsTest, ResumeGoesOnInItsOwnProject)
             EXPECT_EQ(store.selectedProjectID(), projects[1]);
         } else if (meanwhile == Meanwhile::DeletesIt) {
             ask(host, "history/deleteProject", withID(projects[0]));
+        }
+        clicked.resolve(true);
+        if (meanwhile == Meanwhile::DeletesIt) {
             int turns = 0;
             stage->runUntil([&] { return ++turns > 200 || stage->openClients > 0; });
             EXPECT_EQ(stage->openClients, 0);

@@ -128,6 +128,7 @@ TEST(KeychainSupabaseAuthTokenStore, WritesNoTokenInTheClear)
         if (file.open(QIODevice::ReadOnly)) EXPECT_FALSE(file.readAll().contains("refresh hidden"));
     }
     EXPECT_GT(files, 0) << "the keyring itself";
+    store.clearTokens();
 }
 
 }
