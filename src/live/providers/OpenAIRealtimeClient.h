@@ -26,8 +26,8 @@ public:
     void sendActivityEnd() override;
     void sendAudioStreamEnd() override;
     void sendVoiceStopped(std::chrono::milliseconds unheard) override;
-    // Only the latest frame is kept, and sent when it can help the model.
     bool isReadyForVideoFrame() const override { return true; }
+    // Only the latest frame is kept, and sent when it can help the model.
     void sendVideoFrame(const QByteArray& jpeg) override;
     void sendText(const QString& text) override;
 
