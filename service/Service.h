@@ -26,7 +26,8 @@ private:
     SignIn m_signIn{m_http, m_store, m_clock};
     Api m_api{m_http, m_signIn};
     Storage m_storage{m_api, m_store};
-    Planner m_planner{m_api, m_clock};
+    Planner m_planner{
+        m_api, m_clock, [this](std::stop_token stop) { return m_live.silence(stop); }};
     ScreenReader m_screenReader{m_api, m_http};
     SessionSummaries m_summaries{m_api, m_clock};
     ProviderRoutes m_providerRoutes;

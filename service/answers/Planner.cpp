@@ -148,7 +148,9 @@ ServiceReply intakeTurn(const Json& request)
 
 }
 
-Planner::Planner(Api& api, Clock& clock) : m_clock(clock)
+Planner::Planner(Api& api, Clock& clock, Silence silence)
+    : m_clock(clock)
+    , m_silence(std::move(silence))
 {
     api.route("project-plan",
         [this](const QString&, const ServiceRequest& request) { return plan(request); });
@@ -172,6 +174,7 @@ ServiceReply Planner::plan(const ServiceRequest& request) const
                 write("data: " + jsonText({{"phase", phase}}) + "\n\n");
                 co_await m_clock.sleep(phaseTime, stop);
             }
+            co_await m_silence(stop);
             write("data: " + jsonText({{"phase", "done"}, {"result", result}}) + "\n\n");
         }};
 }

@@ -8,13 +8,16 @@
 // project or a challenge.
 class Planner {
 public:
-    Planner(Api& api, Clock& clock);
+    // The result waits for silence: it cuts off whoever still says that they work on it.
+    using Silence = std::function<Task<>(std::stop_token)>;
+    Planner(Api& api, Clock& clock, Silence silence);
 
 private:
     ServiceReply plan(const ServiceRequest& request) const;
     Json resultFor(const Json& request) const;
 
     Clock& m_clock;
+    Silence m_silence;
 };
 
 // A new working plan for the goal.

@@ -1,7 +1,5 @@
 #include "GeminiSocket.h"
 
-#include "Voice.h"
-
 #include "base/Ids.h"
 #include "base/JsonText.h"
 
@@ -256,8 +254,7 @@ Task<> GeminiSocket::perform(LiveTurn turn, std::stop_token stop)
         if (!words.isEmpty())
             send({{"serverContent", {{"outputTranscription", {{"text", toJson(words)}}}}}});
     };
-    if (!speech.isEmpty())
-        co_await Voice::stream(clock(), speech, sound, Voice::Pieces::Words, sendPiece, stop);
+    if (!speech.isEmpty()) co_await stream(speech, sound, Voice::Pieces::Words, sendPiece, stop);
     send({{"serverContent", {{"generationComplete", true}}}});
     sendHandle();
 

@@ -57,6 +57,13 @@ std::optional<LiveTurn> LiveSocket::turnForText(LiveModel& model, const QString&
     return own && !m_orders.turns.empty() ? orderedTurn() : own;
 }
 
+Task<> LiveSocket::stream(
+    QString speech, QByteArray sound, Voice::Pieces pieces, Voice::Send send, std::stop_token stop)
+{
+    m_speechEnd = m_clock.now().addDuration(Voice::duration(sound));
+    co_await Voice::stream(m_clock, speech, sound, pieces, std::move(send), stop);
+}
+
 void LiveSocket::read(const QByteArray& message)
 {
     if (m_isClosing) return;

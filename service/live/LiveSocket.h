@@ -2,6 +2,7 @@
 
 #include "Ear.h"
 #include "LiveModel.h"
+#include "Voice.h"
 #include "service/JsonMembers.h"
 
 #include "base/Clock.h"
@@ -45,6 +46,8 @@ public:
     virtual void announceGoAway(double) { }
     // Confirms the setup if that has been held back.
     void releaseConfirmation();
+    // When all that it has said will have been heard
+    const QDateTime& speechEnd() const { return m_speechEnd; }
 
 protected:
     virtual void receive(const Json& message) = 0;
@@ -61,6 +64,8 @@ protected:
     Task<LiveTurn> turnForSpeech(std::shared_ptr<LiveModel> model,
         SpeechRecognizer::Utterance utterance, std::stop_token stop);
     std::optional<LiveTurn> turnForText(LiveModel& model, const QString& text);
+    Task<> stream(QString speech, QByteArray sound, Voice::Pieces pieces, Voice::Send send,
+        std::stop_token stop);
 
 private:
     void read(const QByteArray& message);
@@ -70,6 +75,7 @@ private:
     Frames m_frames;
     Clock& m_clock;
     LiveOrders& m_orders;
+    QDateTime m_speechEnd;
     bool m_isConfirmationHeld = false;
     bool m_isClosing = false;
 };

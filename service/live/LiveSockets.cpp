@@ -2,7 +2,13 @@
 
 #include "OpenAISocket.h"
 
-LiveSockets::LiveSockets(HttpService& http, LiveTokens& tokens, Clock& clock)
+using namespace std::chrono_literals;
+
+namespace {
+constexpr auto playbackDelay = 300ms; // until the program's loudspeakers have caught up
+}
+
+LiveSockets::LiveSockets(HttpService& http, LiveTokens& tokens, Clock& clock) : m_clock(clock)
 {
     http.routeSocket("/ws/google.ai.generativelanguage.v1alpha.GenerativeService."
                      "BidiGenerateContentConstrained",
@@ -28,6 +34,15 @@ void LiveSockets::apply(const LiveHook& hook)
         if (hook.goAwaySeconds) socket->announceGoAway(*hook.goAwaySeconds);
         if (hook.closeCode) socket->close(*hook.closeCode, hook.closeReason);
     }
+}
+
+Task<> LiveSockets::silence(std::stop_token stop) const
+{
+    QDateTime end = m_clock.now();
+    for (const auto& socket : m_sockets)
+        if (socket->speechEnd().isValid())
+            end = std::max(end, socket->speechEnd().addDuration(playbackDelay));
+    co_await m_clock.sleep(std::chrono::milliseconds(m_clock.now().msecsTo(end)), stop);
 }
 
 void LiveSockets::add(std::unique_ptr<LiveSocket> socket)

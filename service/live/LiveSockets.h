@@ -29,10 +29,13 @@ public:
 
     void apply(const LiveHook& hook);
     std::size_t openCount() const { return m_sockets.size(); }
+    // When nobody speaks any more
+    Task<> silence(std::stop_token stop) const;
 
 private:
     void add(std::unique_ptr<LiveSocket> socket);
 
+    Clock& m_clock;
     LiveOrders m_orders;
     SpeechRecognizer m_recognizer{LiveModel::phrases()};
     ResumableSessions m_sessions;

@@ -1,7 +1,5 @@
 #include "OpenAISocket.h"
 
-#include "Voice.h"
-
 #include "base/Ids.h"
 #include "base/JsonText.h"
 
@@ -268,7 +266,7 @@ Task<> OpenAISocket::speak(QString responseID, QString speech, std::stop_token s
         sendDelta("response.output_audio_transcript.delta", words);
         sendDelta("response.output_audio.delta", piece.toBase64());
     };
-    co_await Voice::stream(clock(), speech, sound, Voice::Pieces::Letters, sendPiece, stop);
+    co_await stream(speech, sound, Voice::Pieces::Letters, sendPiece, stop);
     const Json item{{"id", toJson(itemID)}, {"type", "message"}, {"role", "assistant"},
         {"content", Json::array({{{"type", "output_audio"}, {"transcript", toJson(speech)}}})}};
     sendEvent("response.output_item.done", {{"item", item}});

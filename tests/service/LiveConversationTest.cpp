@@ -1,5 +1,6 @@
 #include "ServiceFixture.h"
 
+#include "backend/ProjectPlanClient.h"
 #include "live/providers/GeminiLiveClient.h"
 #include "live/providers/OpenAIRealtimeClient.h"
 #include "live/providers/ResponseLanguageRule.h"
@@ -202,6 +203,25 @@ TEST_F(LiveConversationTest, UnderstandsSpeechAndStopsWhenInterrupted)
                 EXPECT_TRUE(listener.events.contains("interrupted"));
             EXPECT_TRUE(listener.errors.isEmpty()) << qPrintable(listener.errors.join('\n'));
         }
+}
+
+// The program cuts off whoever speaks when a result comes.
+TEST_F(LiveConversationTest, AnnouncesAPlanToTheEndBeforeItComes)
+{
+    const ProjectPlanClient planner(backend);
+    for (const auto provider :
+        {QuillfernLiveProvider::Gemini, QuillfernLiveProvider::OpenAIRealtime}) {
+        connect(provider, Mode::ClientManaged);
+        client->sendText("Make a plan for a blog");
+        ASSERT_TRUE(waitUntil([&] { return listener.audioBytes > 0; }));
+        const QDateTime start = clock.now();
+        const HttpRequest request =
+            planner.makeRequest({.goal = "Make a plan for a blog", .background = "none"}, token);
+        runTask([&](std::stop_token stop) { return planner.requestPlan(request, {}, stop); });
+        const std::chrono::milliseconds heard(start.msecsTo(clock.now()));
+        EXPECT_TRUE(listener.said.contains("working on the plan.")) << qPrintable(listener.said);
+        EXPECT_GE(heard, Voice::duration(QByteArray(listener.audioBytes, 0)));
+    }
 }
 
 TEST_F(LiveConversationTest, AnswersWhatIsTypedWhileItStillListens)
