@@ -73,6 +73,14 @@ const PlanText::Task* PlanText::task(const QString& id) const
     return found == tasks.end() ? nullptr : &*found;
 }
 
+const PlanText::Task* PlanText::taskAt(const QString& place) const
+{
+    static const QStringList ordinals{"first", "second", "third"}, numbers{"one", "two", "three"};
+    if (place == "last" && !tasks.empty()) return &tasks.back();
+    const auto index = std::max(ordinals.indexOf(place), numbers.indexOf(place));
+    return index >= 0 && index < std::ssize(tasks) ? &tasks[std::size_t(index)] : nullptr;
+}
+
 const PlanText::Task* PlanText::current() const
 {
     for (const char* status : {"active", "blocked", "pending"})
@@ -84,23 +92,49 @@ const PlanText::Task* PlanText::current() const
 std::optional<QString> PlanText::grant(const Wish& wish)
 {
     using enum Wish::Kind;
-    static const std::set kinds{StepDone, SkipStep, ReopenStep, StartOver, SplitPlan, AddStep,
-        RemoveStep, NextStep, Progress};
+    static const std::set kinds{StepDone, SkipStep, ReopenStep, UndoChange, StartOver, SplitPlan,
+        ShortenPlan, AddStep, RemoveStep, NextStep, Progress};
     if (!kinds.contains(wish.kind)) return std::nullopt;
-    if (tasks.empty()) return "There is no plan yet. " + Wish::askingForGoal;
-    if (wish.kind == ReopenStep) return reopen();
+    if (tasks.empty()) return "No step is open. " + Wish::askingForGoal;
+    if (wish.kind == ReopenStep) return reopen(wish.subject);
+    if (wish.kind == UndoChange)
+        return openCount() == std::ssize(tasks)
+            ? "That stays as it is."
+            : "That stays as it is. Say \"Untick the last step\" to open the last one again.";
     if (wish.kind == AddStep) return add(wish.subject);
     if (wish.kind == StartOver) return startOver();
     if (!current()) return "All steps are done. " + Wish::askingForGoal;
     if (wish.kind == RemoveStep) return remove(wish.subject);
-    if (wish.kind == StepDone) return close("done", "Well done");
-    if (wish.kind == SkipStep) return close("skipped", "Skipped");
+    if (wish.kind == ShortenPlan)
+        return "Name a step that it can do without: \"Remove the last step\".";
+    if (wish.kind == StepDone || wish.kind == SkipStep) {
+        // "I finished the last step" is about the one at work.
+        const bool isAtWork =
+            wish.subject.isEmpty() || (wish.kind == StepDone && wish.subject == "last");
+        if (!isAtWork && taskAt(wish.subject) != current())
+            return "One step after the other. " + nextText();
+        return wish.kind == StepDone ? close("done", "Well done") : close("skipped", "Skipped");
+    }
     if (wish.kind == SplitPlan) return split();
     if (wish.kind == NextStep) return nextText();
     return QString("%1 of %2 steps are behind you. %3")
         .arg(std::ssize(tasks) - openCount())
         .arg(tasks.size())
         .arg(nextText());
+}
+
+std::optional<QString> PlanText::answerTo(const QString& text, const QString& answerBefore) const
+{
+    static const auto asking = anyCase("^(?:choose|name|pick|say)\\b");
+    static const auto newPlan = anyCase("\\b(?:plan|project)\\b");
+    if (!current() || !current()->label.contains(asking) || text.contains(newPlan)
+        || answerBefore.contains(Wish::askingForGoal))
+        return std::nullopt;
+    const Wish goal = Wish::in(text, Wish::askingForGoal);
+    if (goal.kind != Wish::Kind::Plan || goal.subject.isEmpty()) return std::nullopt;
+    const QString joint = text.contains("to " + goal.subject) ? "to " : "for ";
+    return "If that is your answer, say \"Done\" for the next step. Or say \"Make a plan " + joint
+        + goal.subject + "\".";
 }
 
 Json PlanText::toolArguments() const
@@ -134,12 +168,14 @@ QString PlanText::close(const QString& status, const QString& praise)
 }
 
 // What was closed last is the one before the current one.
-QString PlanText::reopen()
+QString PlanText::reopen(const QString& place)
 {
     const auto end = current() ? tasks.begin() + (current() - tasks.data()) : tasks.end();
     auto closed = std::ranges::subrange(tasks.begin(), end) | std::views::reverse;
     const auto last = std::ranges::find_if_not(closed, &Task::isOpen);
     if (last == closed.end()) return "I see no step that is done.";
+    if (!place.isEmpty() && place != "last" && taskAt(place) != &*last)
+        return "One step after the other. The last one done is " + quotedAtEnd(last->label);
     begin(&*last);
     return "I took that back. " + nextText();
 }
@@ -200,13 +236,16 @@ void PlanText::append(const QString& label, const QString& detail)
 QString PlanText::remove(const QString& name)
 {
     const bool isLast = name == "last";
+    const Task* const placed = isLast ? nullptr : taskAt(name);
     const QStringList words = isLast ? QStringList() : name.split(' ', Qt::SkipEmptyParts);
     std::vector<const Task*> meant;
-    for (const Task& task : tasks)
-        if (task.isOpen() && std::ranges::all_of(words, [&task](const QString& word) {
-                return task.label.contains(word, Qt::CaseInsensitive);
-            }))
+    for (const Task& task : tasks) {
+        const auto isInLabel = [&task](const QString& word) {
+            return task.label.contains(word, Qt::CaseInsensitive);
+        };
+        if (task.isOpen() && (placed ? &task == placed : std::ranges::all_of(words, isInLabel)))
             meant.push_back(&task);
+    }
     if (meant.empty()) return "I find no open step about " + quotedAtEnd(name);
     if (openCount() == 1) return "It is the only open step. Say \"Skip this step\" instead.";
     const Task* const task = isLast ? meant.back() : name.isEmpty() ? current() : meant.front();

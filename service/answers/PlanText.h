@@ -36,12 +36,17 @@ struct PlanText {
     QStringList labelsWith(const QString& status) const;
     // Null where there is none.
     const Task* task(const QString& id) const;
+    // At a place such as "second" or "last"; null where there is none.
+    const Task* taskAt(const QString& place) const;
     // The one under way; null when all are done.
     const Task* current() const;
 
     // Does what somebody wishes of the plan, and gives what to say. None where they wish something
     // else.
     std::optional<QString> grant(const Wish& wish);
+    // What to say to who names something where the current step asks for it: "A chat" may be the
+    // answer, or a new goal. None where it doesn't ask, or a plan is wished for.
+    std::optional<QString> answerTo(const QString& text, const QString& answerBefore) const;
 
     // What the program shows of it: a few steps around the one under way.
     PlanText shown() const;
@@ -53,7 +58,7 @@ struct PlanText {
 private:
     void begin(const Task* next);
     QString close(const QString& status, const QString& praise);
-    QString reopen();
+    QString reopen(const QString& place);
     QString startOver();
     QString split();
     QString add(const QString& step);

@@ -92,7 +92,11 @@ std::optional<Json> planTurn(const QString& text, const Json& context)
         turn["plan_patch"] = patchBetween(plan, plan); // the program shows it
         answer = changed.grant({Wish::Kind::NextStep});
     }
-    if (wish.kind == Wish::Kind::Plan) {
+    const auto waysOn =
+        wish.kind == Wish::Kind::Plan ? plan.answerTo(text, lastAnswerIn(context)) : std::nullopt;
+    if (waysOn) {
+        answer = waysOn;
+    } else if (wish.kind == Wish::Kind::Plan) {
         answer = Wish::askingForGoal;
         if (!wish.subject.isEmpty()) {
             turn["plan_patch"] = planPatch(wish.subject);

@@ -95,6 +95,11 @@ const std::vector<Rule> rules = {
             "(({let us}|{let us}|we can|(i am|we are|) ready to) (move on|(go|go on|move|move "
             "on|continue|proceed) to the next {step})|(on to|onto|(i am|we are|) ready for) the "
             "next {step}|moving on|(that|it) worked next)"}},
+    {ShortenPlan,
+        {"(({ask}|{verb}|) {somehow} (plan|list|checklist) {somehow} shorter|({ask}|{verb}|) "
+         "{somehow} (shorter (plan|list|checklist)|fewer (steps|tasks))|(plan|list|checklist) is "
+         "(way|far|much|) too long|{somehow} too many (steps|tasks))"},
+        Net::Wide},
     {SplitPlan,
         {"{let us} ((split|split|change|rewrite|simplify) {the} {plan} (into smaller steps||)|make "
          "it (simpler|easier))",
@@ -351,6 +356,14 @@ const std::vector<Rule> rules = {
             "(bye|bye bye|goodbye|see you|that (was helpful|helps|helped))"}},
     // Wider nets, for what has the form of a question or a request. None of them ticks a step or
     // starts a challenge.
+    {Nothing,
+        {"(pardon (me|)|come again|{please} (repeat|(say|repeat) (it|that) (again|once more|))|"
+         "what did you say|shut up|go away|leave me alone)"},
+        Net::Wide},
+    {EndForToday,
+        {"({please} (quit|exit|quit quillfern|(end|close|quit|exit|leave|stop) (the|this|our) "
+         "(session|conversation|call|talk)|stop (listening|recording)|hang up))"},
+        Net::Wide},
     {SplitPlan,
         {"{ask} {somehow} (steps|step|tasks|plan) {somehow} (simpler|easier|smaller|shorter)",
             "({order}|turn|is there|can (this|it|that|they) be) {somehow} (broken "
@@ -388,7 +401,7 @@ const std::vector<Rule> rules = {
         Net::Wide},
     {Screen,
         {"((why|what) {anything}|{question} {more}|({ask}|{verb}) {somehow}) (my|the|this|that) "
-         "(screen|error|errors|warning|exception|code|terminal|dialog|pop up|popup|log|output) "
+         "(screen|error|errors|warning|exception|{code}|terminal|dialog|pop up|popup|log|output) "
          "(|say|mean|says|means|about|is|comes from)",
             "({question}|{ask}) {somehow} (wrong|broken|failing|crashing|complaining|problem "
             "is|issue is) (about|with {machine}|with (this|my) {some}|)",
@@ -451,6 +464,15 @@ const std::vector<Rule> rules = {
             "((i|we|it|that|this|you|there) {whatever}|) (not|never|no) {whatever}"}},
 };
 
+// "second" in "I finished the second step"
+QString placeIn(const QString& words)
+{
+    static const QRegularExpression place("\\b(?|(first|second|third|last) "
+                                          "(?:step|task|item|part|one|thing|bit)|step "
+                                          "(one|two|three)) ");
+    return place.match(words).captured(1);
+}
+
 Wish wholeWishIn(const QString& text)
 {
     static const auto wordings = [] {
@@ -465,8 +487,12 @@ Wish wholeWishIn(const QString& text)
     static const QRegularExpression polite("\\b(can|could|would|will|shall) ");
     const bool isInDoubt = text.trimmed().endsWith('?') && !words.text().contains(polite);
     for (const auto& [kind, wording] : wordings)
-        if (const auto subject = wording.subjectIn(words))
-            return Wish{kind == StepDone && isInDoubt ? Nothing : kind, *subject};
+        if (const auto subject = wording.subjectIn(words)) {
+            const bool isStep =
+                kind == StepDone || kind == SkipStep || kind == ReopenStep || kind == ExplainStep;
+            return Wish{kind == StepDone && isInDoubt ? Nothing : kind,
+                isStep ? placeIn(words.text()) : *subject};
+        }
     return {};
 }
 
@@ -495,18 +521,71 @@ Wish withSubject(Wish wish, const QString& before)
     return wish;
 }
 
-// What only the answer before it makes a request: after "Well done" a denial takes the step back,
-// and after the question for a goal a thing or a deed is one.
-std::optional<Wish> answerIn(const QString& text, const QString& answerBefore)
+QStringList clausesOf(const QString& text)
 {
-    static const Wording denial("((i|we) (have not|did not) {whatever}|(i am|{this step} is|) not "
-                                "{whatever}|(that|it|this) was (a mistake|wrong|not {whatever}))");
-    static const Wording goal("(it is|it is about|maybe|) {named}");
+    static const QRegularExpression end(
+        "(?<=[,.;:!?])\\s|\n|\\s[-–—]\\s|\\s(?=because\\s|so (?:that|i|we)\\s)");
+    return text.split(end);
+}
+
+// "I haven't done that", but not "I haven't done the dishes".
+bool deniesDeed(const QString& text)
+{
+    static const Wording denial(
+        "(no|no wait|) ((i|we) (have not|did not) (yet|) "
+        "(do|done|finish|finished|complete|completed|start|started|(mean to|) say|mean|) ({this "
+        "step}|{done}|) (yet|)|((i am|we are|it is|that is|this is|{this step} is)|) not ((quite|) "
+        "(({done}|ready) (with {this step}|) (yet|)|yet)|quite)|(that|it|this) was (a "
+        "mistake|wrong|not {done})|that is wrong)");
+    return std::ranges::any_of(clausesOf(text),
+        [](const QString& clause) { return denial.subjectIn(PlainWords(clause)).has_value(); });
+}
+
+// The thing or the deed that somebody names when asked for one
+std::optional<QString> goalIn(const QString& text)
+{
+    static const Wording goal(
+        "((it is|it is about|maybe|) {named}|(i|we) ((want|need|would like|would love) (to|)|have "
+        "to|(will|would|) (choose|chose|pick|picked)|(will|would) take) {project})");
+    static const Wording errand(
+        "(i|we) (want|need|would like|would love|have) (to|) "
+        "((think|go|see|be|know|leave|wait|ask|tell|say|call|answer|eat|hear|relax|check|charge|"
+        "look at|(talk|speak) (to|with)|take (break|shower|nap)|get (going|sleep)) "
+        "{whatever}|(little|bit of|) (minute|moment|second|time) {whatever}|run|(use|) "
+        "(bathroom|toilet)|{whatever} (it|this|something) {whatever})");
+    static const Wording toOthers(
+        "((give|get|bring|show|tell|remind) me {whatever}|(turn|switch|put|take) {whatever} "
+        "(on|off|up|down|away|out)|(turn|switch) (on|off) {whatever}|(check|look at|see you|watch "
+        "your|mind) {whatever}|have nice (day|evening|weekend|time)|question|{please} "
+        "(choose|pick|name|suggest) (one|something) {whatever})");
+    static const Wording toProgram(
+        "({i mean to}|) (change|open|close|hide|start|stop|mute|unmute) (my|your|this|) "
+        "(voice|language|sound|volume|microphone|mic|settings|window|program|app|bar)");
     const PlainWords words(text);
-    if (answerBefore.startsWith("Well done") && denial.subjectIn(words)) return Wish{ReopenStep};
-    if (answerBefore.contains(Wish::askingForGoal))
-        if (const auto subject = goal.subjectIn(words)) return Wish{Plan, *subject};
-    return std::nullopt;
+    for (const Wording* const other : {&errand, &toOthers, &toProgram})
+        if (other->subjectIn(words)) return std::nullopt;
+    return goal.subjectIn(words);
+}
+
+// What the answer before it makes of a text. After "Well done" a denial takes the step back, and
+// after the question for a goal a thing or a deed is one.
+Wish meantAfter(const QString& answerBefore, const QString& text, Wish wish)
+{
+    static const QRegularExpression change(
+        "^(?:I added|I removed|The steps are smaller)|(?:is|are) gone\\.$");
+    static const QRegularExpression ofStep(
+        "step|task|tick|check|mark|open", QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression ofPlan("\\bplan", QRegularExpression::CaseInsensitiveOption);
+    if (wish.kind == ReopenStep && answerBefore.contains(change) && !text.contains(ofStep))
+        return {UndoChange};
+    if (!wish.isRequest() && answerBefore.startsWith("Well done") && deniesDeed(text))
+        return {ReopenStep};
+    const bool isForChallenge = answerBefore.contains(Wish::askingForChallenge);
+    if (wish.kind == Unknown && (isForChallenge || answerBefore.contains(Wish::askingForGoal)))
+        if (const auto subject = goalIn(text)) wish = {Plan, *subject};
+    if (isForChallenge && wish.kind == Plan && !wish.subject.isEmpty() && !text.contains(ofPlan))
+        wish.kind = Challenge;
+    return wish;
 }
 
 // Speech has no commas: "done with that what's next". Both parts have to be requests, unless the
@@ -537,11 +616,9 @@ std::optional<Wish> firstOfTwoIn(const QString& text)
 // A request may stand among other sentences, if none of them holds it back.
 std::optional<Wish> firstAmongOthersIn(const QString& text)
 {
-    static const QRegularExpression clauseEnd(
-        "(?<=[,.;:!?])\\s|\n|\\s[-–—]\\s|\\s(?=because\\s|so (?:that|i|we)\\s)");
     std::optional<Wish> found;
     QString before;
-    for (const QString& clause : text.split(clauseEnd)) {
+    for (const QString& clause : clausesOf(text)) {
         const auto wish = wholeWishIn(clause);
         if (wish.kind == Unknown) before = clause;
         if (wish.isRequest()) {
@@ -558,11 +635,13 @@ std::optional<Wish> firstAmongOthersIn(const QString& text)
 Wish Wish::in(const QString& said, const QString& answerBefore)
 {
     const QString text = firstCharacters(said, longestText);
-    const auto whole = withSubject(wholeWishIn(text), {});
-    if (whole.isRequest()) return whole;
-    if (const auto wish = firstOfTwoIn(text)) return *wish;
-    if (const auto wish = firstAmongOthersIn(text)) return *wish;
-    return answerIn(text, answerBefore).value_or(whole);
+    Wish wish = withSubject(wholeWishIn(text), {});
+    if (!wish.isRequest()) {
+        auto part = firstOfTwoIn(text);
+        if (!part) part = firstAmongOthersIn(text);
+        wish = part.value_or(wish);
+    }
+    return meantAfter(answerBefore, text, wish);
 }
 
 std::vector<const char*> Wish::patterns()

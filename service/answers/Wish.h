@@ -17,10 +17,12 @@ struct Wish {
         EndForToday,
         Plan,
         SplitPlan,
+        ShortenPlan,
         Steps,
         StepDone,
         SkipStep,
         ReopenStep,
+        UndoChange, // of the steps themselves
         StartOver,
         AddStep,
         RemoveStep,
@@ -39,10 +41,13 @@ struct Wish {
         HideChips
     };
     Kind kind = Kind::Unknown;
-    QString subject = {}; // where one is named: "blog" in "Make a plan for a blog, please."
+    // Where one is named: "blog" in "Make a plan for a blog, please.", "second" in "I finished the
+    // second step"
+    QString subject = {};
 
-    // The question that may be answered with a mere "My thesis".
+    // The questions that may be answered with a mere "My thesis".
     static inline const QString askingForGoal = "What do you want to make or learn?";
+    static inline const QString askingForChallenge = "What do you want to do for thirty days?";
 
     // What was answered before may tell what is meant.
     static Wish in(const QString& text, const QString& answerBefore = {});

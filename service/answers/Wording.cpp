@@ -40,6 +40,12 @@ const QString noProject =
     "call|coffee|tea|lunch|dinner|breakfast|sandwich|break|more|one "
     "thing|door|window|decision|mess|mistake|note|to (?:bed|sleep|go|leave|my|get)) )";
 
+// "The dog wants to go out", but not "a robot that wants to go out"
+const QString noSentence =
+    "(?!(?:\\S+ ){1,3}(?<!that |which |who )(?:has|had|wants?|wanted|needs to|seems|sounds|smells|"
+    "tastes|looks|goes|went|comes|came|got|took|says|said|told|does|did|could|would|should|must|"
+    "might) )";
+
 const QString undoing = "(?:stop|quit|end|delete|remove|hide|close|pause|skip|keep|leave|drop|"
                         "avoid|ignore|undo|fewer|less|without|talk|discuss|abandon|give "
                         "up|postpone|pass|eat|follow|stick|finish|thank|thanks) ";
@@ -167,6 +173,8 @@ const std::map<QString, List> lists = {
          "up|popup|text|output|log|bug|problem|issue|mistake|document|file|line|alert|notification|"
          "exception|errors|box|form|email|article|(warnings|stack "
          "trace|crash|console|paragraph|function|site)))"}},
+    // "Claude Code" is a name.
+    {"code", {"code", "(?<=my |this |that |the )code "}},
     {"machine",
         {"(this|it|this|that|(my|the|this) "
          "(code|program|app|page|build|script|test|tests|command|site|website|server|computer|"
@@ -219,9 +227,8 @@ const std::map<QString, List> lists = {
             "((?!" + openingWord
                 + "|(?:i|you|he|she|it|we|they|there|what|why|how|who|where|when|which|is|are|was|"
                   "were|do|does|did|can|could|will|would|should|let|any|anything|something|"
-                  "whatever|"
-                  "same) )"
-                + noProject + "(?:" + namingWord + "){1,8})"}},
+                  "whatever|same|am|too|only|hardly|half|\\S+'(?:re|ll|ve)) )"
+                + noSentence + noProject + "(?:" + namingWord + "){1,8})"}},
     {"project", {"{thing}", "(" + noProject + namingWord + "+)"}},
     {"doing",
         {"(learning {skill}|(building|making|writing|starting|setting up|organizing) "
@@ -395,8 +402,13 @@ PlainWords::PlainWords(const QString& text) : m_written(text)
     for (const auto& match : word.globalMatch(text)) {
         QString plain = spelledOut(match.captured().toLower().replace(u'’', '\''));
         if (plain.endsWith("ing") && readEndAs(wouldYouMind, "can you")) plain = verbOf(plain);
-        // At the beginning it tells a thing from an order: "the search took long".
-        const bool marksThing = plain == "the" && m_text.contains(onlyOpening);
+        // At the beginning it tells a thing from an order: "the search took long". "The code" is
+        // something else than "Claude Code".
+        const bool marksThing = plain == "the"
+            && (m_text.contains(onlyOpening)
+                || QStringView(text)
+                    .sliced(match.capturedEnd())
+                    .startsWith(u" code", Qt::CaseInsensitive));
         if (idleWords.contains(plain) && !marksThing) continue;
         m_words.push_back({m_text.size(), match.capturedStart(), match.capturedEnd()});
         m_text += plain + ' ';

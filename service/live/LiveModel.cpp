@@ -12,6 +12,9 @@ namespace {
 
 constexpr qsizetype longestCardTitle = 48; // characters
 
+// The answer to "wait a minute": what was said before it still stands.
+const QString allRight = "All right.";
+
 // The rest of the line that begins with the label.
 QString lineAfter(const QString& label, const QString& text)
 {
@@ -44,6 +47,19 @@ std::vector<TopicStep> stepsIn(const QString& text, const QRegularExpression& fo
         if (match.capturedLength(2) > 0) steps.back().copyable = match.captured(2);
     }
     return steps;
+}
+
+// What tells a step or a question from others
+std::set<QString> tellingWords(const QString& text)
+{
+    static const QStringList others{"and", "are", "can", "could", "current", "does", "explain",
+        "first", "for", "get", "have", "how", "last", "like", "need", "next", "please", "second",
+        "should", "show", "step", "tell", "that", "the", "third", "this", "understand", "want",
+        "what", "when", "would", "you", "your"};
+    std::set<QString> words;
+    for (const QString& word : comparisonKey(text).split(' ', Qt::SkipEmptyParts))
+        if (!others.contains(word)) words.insert(word);
+    return words;
 }
 
 const char* intentOf(const QString& question)
@@ -87,7 +103,7 @@ std::optional<LiveTurn> LiveModel::answer(const QString& text)
     else
         for (const MessageRule& rule : messageRules)
             if (!turn && text.contains(anyCase(rule.words))) turn = rule.turn(*this, text);
-    if (turn) m_lastSpeech = turn->speech;
+    if (turn && turn->speech != allRight) m_lastSpeech = turn->speech;
     return turn;
 }
 
@@ -152,15 +168,18 @@ LiveTurn LiveModel::grant(const QString& text)
     const Json question = toJson(text);
     const Topic& topic = Topic::of(text);
     const Wish wish = Wish::in(text, m_lastSpeech);
+    if (const auto* const step = stepNamedIn(text, wish.kind)) return showCard(cardOf(*step));
     // Who has just opened a guide and says what it is for means the guide, unless they ask for a
     // plan.
     if (m_isOpening && (wish.kind == Plan || wish.kind == Unknown) && isAboutPlan(text)
         && !text.contains(anyCase("\\bplan\\b")))
         return {.speech = whatNext() + " " + currentStep().detail};
+    if (wish.kind == Plan || wish.kind == Unknown)
+        if (const auto waysOn = m_plan.answerTo(text, m_lastSpeech)) return {.speech = *waysOn};
     switch (wish.kind) {
     case Denial:
     case Nothing:
-        return {.speech = "All right."};
+        return {.speech = allRight};
     case Greeting:
         return {.speech = "Hello. I am Quillfern's practice voice. Ask me for a plan, for example, "
                           "or what is on your screen."};
@@ -180,8 +199,10 @@ LiveTurn LiveModel::grant(const QString& text)
     case StepDone:
     case SkipStep:
     case ReopenStep:
+    case UndoChange:
     case StartOver:
     case SplitPlan:
+    case ShortenPlan:
     case AddStep:
     case RemoveStep:
     case NextStep:
@@ -194,10 +215,13 @@ LiveTurn LiveModel::grant(const QString& text)
         if (m_plan.tasks.empty()) return {.speech = whatNext()};
         return showPlan("Here are the steps. " + whatNext());
     case ExplainStep:
+        if (const auto* const step = m_plan.taskAt(wish.subject); step && wish.subject != "last")
+            return showCard(cardOf(*step));
         return showCurrentCard();
     case Guide:
         if ((wish.subject.isEmpty() && topic.name.isEmpty()) || isAboutPlan(text))
             return showCurrentCard();
+        if (topic.name.isEmpty()) return {.speech = "I have no guide for that."};
         return showCard(topic.steps.front());
     case Screen:
         return call("analyze_screen_in_detail", {{"question", question}}, "Let me look closely.");
@@ -211,7 +235,9 @@ LiveTurn LiveModel::grant(const QString& text)
                     {{"id", "giveOptions"}}})}},
             "Pick one of these.");
     case Challenge:
-        return call("init_challenge", challengeArguments(text),
+        if (wish.subject.isEmpty()) return {.speech = Wish::askingForChallenge};
+        return call("init_challenge",
+            challengeArguments(Wish::in(text).kind == Challenge ? text : wish.subject),
             "Your challenge has begun: thirty days in four weeks.");
     case ChallengeStepDone:
         return finishChallengeStep();
@@ -329,7 +355,8 @@ LiveTurn LiveModel::showCard(const TopicStep& step)
         arguments["linkTitleText"] = toJson(topic->sources.front().title);
         arguments["linkURL"] = toJson(topic->sources.front().url);
     }
-    return call("update_live_guide_overlay", arguments, explained(step.label, step.detail));
+    return call("update_live_guide_overlay", arguments,
+        explained(step.label, step.detail) + (step.copyable ? " Its command is under Now." : ""));
 }
 
 void LiveModel::addCard(LiveTurn& turn, const TopicStep& step)
@@ -372,9 +399,30 @@ bool LiveModel::isAboutPlan(const QString& text) const
             || titleOf(text).compare(m_plan.title, Qt::CaseInsensitive) == 0);
 }
 
-TopicStep LiveModel::currentStep() const
+const PlanText::Task* LiveModel::stepNamedIn(const QString& text, Wish::Kind kind) const
 {
-    TopicStep step{m_plan.current()->label, m_plan.current()->detail, {}};
+    using enum Wish::Kind;
+    const bool isQuestion = kind == Guide || kind == ExplainStep;
+    const bool isDeed = kind == Plan || kind == Unknown;
+    const auto words = tellingWords(text);
+    if ((!isQuestion && !isDeed && kind != Screen && kind != Thinking) || words.empty()
+        || text.contains(anyCase("\\bplan\\b")) || m_lastSpeech.contains(Wish::askingForGoal))
+        return nullptr;
+    const auto isMeant = [&](const PlanText::Task& task) {
+        const auto label = tellingWords(task.label);
+        const bool isPart = std::ranges::includes(label, words);
+        const bool isWhole = std::ranges::includes(words, label);
+        return (isPart && (isWhole || isQuestion || (isDeed && words.size() > 1)))
+            || (isWhole && isQuestion && label.size() > 1);
+    };
+    if (m_plan.current() && isMeant(*m_plan.current())) return m_plan.current();
+    const auto step = std::ranges::find_if(m_plan.tasks, isMeant);
+    return step == m_plan.tasks.end() ? nullptr : &*step;
+}
+
+TopicStep LiveModel::cardOf(const PlanText::Task& task) const
+{
+    TopicStep step{task.label, task.detail, {}};
     const auto own = std::ranges::find(m_guide, step.label, &TopicStep::label);
     const Topic* const topic = Topic::with(step.label);
     if (own != m_guide.end())

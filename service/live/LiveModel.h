@@ -45,8 +45,11 @@ private:
     LiveTurn answerChip(const QString& text);
     // Whether the words name what the plan is about.
     bool isAboutPlan(const QString& text) const;
+    // The step of the plan that the words name; null where they name none.
+    const PlanText::Task* stepNamedIn(const QString& text, Wish::Kind kind) const;
     // With its command, where it has one
-    TopicStep currentStep() const;
+    TopicStep cardOf(const PlanText::Task& task) const;
+    TopicStep currentStep() const { return cardOf(*m_plan.current()); }
     QString whatNext();
 
     QString m_instructions;

@@ -192,6 +192,13 @@ TEST_F(AnswersTest, ChangesThePlanWithoutASession)
                  "+Choose an idea, Write the post, Share it, Ask a friend"},
              {"Remove the share step", "I removed \"Share it\".",
                  "+Choose an idea, Write the post, Ask a friend"},
+             {"Undo", "That stays as it is.", "+Choose an idea, Write the post, Ask a friend"},
+             {"Untick the last step", "I took that back. Next: Choose an idea.",
+                 "Choose an idea, Write the post, Ask a friend"},
+             {"I want to write about bread", "If that is your answer, say \"Done\"",
+                 "Choose an idea, Write the post, Ask a friend"},
+             {"Done", "Well done. Next: Write the post.",
+                 "+Choose an idea, Write the post, Ask a friend"},
              {"Split the plan", "The steps are smaller now. Next: Prepare this: Write the post.",
                  "+Choose an idea, Prepare this: Write the post, Finish this: Write the post, "
                  "Prepare this: Ask a friend, Finish this: Ask a friend"},

@@ -73,6 +73,33 @@ Json guideNamed(const QString& file)
     return parseJson(textOfFile(":/website/projects/" + file).toUtf8());
 }
 
+// A model that has just asked for a goal, ticked a step, added one, or opened a guide.
+LiveModel modelAfter(const QString& talk)
+{
+    static const std::map<QString, QString> guides{
+        {"guide", "claude-code-mac-setup.json"}, {"choosing", "system-design-interview.json"}};
+    LiveModel model = modelWithPlan();
+    if (const auto file = guides.find(talk); file != guides.end()) {
+        const Json guide = guideNamed(file->second);
+        model = {};
+        model.prepare(fromJson<QString>(guide["sessionInstructions"]),
+            {"update_live_todo_plan", "update_live_guide_overlay", "draft_or_update_plan",
+                "analyze_screen_in_detail"});
+        model.answer(guideStartRequestText(fromJson<QString>(guide["name"]), "guide", {}));
+    } else if (talk == "ticked") {
+        model.answer("Done");
+    } else if (talk == "added") {
+        model.answer("Add a step: call mum");
+        model.answer(
+            "[quillfern delegated deep thinking result]\nPlan: Pie\n1. Buy flour\n2. Bake");
+    } else {
+        model = {};
+        model.prepare({}, {"draft_or_update_plan"});
+        model.answer("A plan");
+    }
+    return model;
+}
+
 TEST(SuggestedWords, AreAllAmongTheKnownWordings)
 {
     // In quotation marks in what it says, and in the table of its document
@@ -145,6 +172,22 @@ TEST(SuggestedWords, StayWithTheGuideToItsEnd)
     }
 }
 
+TEST(SuggestedWords, ShowTheStepOfAGuideThatSomebodyNames)
+{
+    for (const QString& file : QDir(":/website/projects").entryList()) {
+        const Json guide = guideNamed(file);
+        Session session(fromJson<QString>(guide["sessionInstructions"]));
+        session.openGuide(fromJson<QString>(guide["name"]));
+        for (const GeminiLiveTodoTask& step : std::vector(session.plan.tasks))
+            for (const char* question : {"How do I %1?", "I want to %1", "%1"}) {
+                const QString text = QString(question).arg(step.labelText.toLower());
+                EXPECT_THAT(session.say(text), testing::StartsWith(step.labelText.toStdString()))
+                    << qPrintable(text);
+                EXPECT_EQ(session.calls.join(','), "update_live_guide_overlay");
+            }
+    }
+}
+
 TEST(SuggestedWords, TakeBackTheStepThatEndedAPartOfAChallenge)
 {
     LiveModel model;
@@ -172,6 +215,31 @@ TEST(SuggestedWords, LeadFromTheQuestionForAGoalToAPlan)
             session.say(answer);
             EXPECT_EQ(session.calls.join(','), *goal ? "draft_or_update_plan" : "") << answer;
         }
+}
+
+TEST(SuggestedWords, LeadFromTheQuestionForAChallengeToOne)
+{
+    for (const auto& [answer, call] :
+        {std::pair("Learn Spanish", "init_challenge"), {"I want to lose weight", "init_challenge"},
+            {"Make a plan for a blog", "draft_or_update_plan"}, {"Never mind", ""}}) {
+        Session session;
+        EXPECT_EQ(session.say("Start a challenge"), Wish::askingForChallenge.toStdString());
+        session.say(answer);
+        EXPECT_EQ(session.calls.join(','), call) << answer;
+    }
+}
+
+// Of most answers only what was said before them tells what they mean.
+TEST(Answers, DoWhatTheyMean)
+{
+    const auto answers = wordingsIn("answers");
+    ASSERT_FALSE(answers.empty());
+    for (const SaidWording& answer : answers) {
+        const QString talk = answer.deed.section(' ', 0, 0), deed = answer.deed.section(' ', 1);
+        const LiveTurn turn = modelAfter(talk).answer(answer.text).value();
+        EXPECT_EQ(deedIn(turn).toStdString(), deed.toStdString())
+            << qPrintable(talk + ": " + answer.text + " -> " + turn.speech);
+    }
 }
 
 }

@@ -27,30 +27,41 @@ inline std::vector<SaidWording> wordingsIn(const QString& name)
     return wordings;
 }
 
-// What the model does for these words in the middle of a plan; empty when it only talks.
-inline QString deedAfter(const QString& words)
+// What the model does with its turn; empty when it only talks.
+inline QString deedIn(const LiveTurn& turn)
 {
     // Of a turn's tool, arguments and speech, the first that fits
     static const std::pair<const char*, const char*> signs[] = {{"hidePlan", "hide-plan"},
         {"hidePanel", "hide-guide"}, {"hideActions", "hide-chips"}, {"\"create\"", "plan"},
         {"\"rewrite\"", "split"}, {"\"add_steps\"", "add"}, {"\"remove_steps\"", "remove"},
-        {"What do you want to make", "plan"}, {"Skipped.", "skip"}, {"took that back", "undo"},
-        {"analyze_screen_in_detail", "screen"}, {"think_in_detail", "think"},
-        {"web_search", "search"}, {"init_challenge", "challenge"},
-        {"set_adaptive_bar_quick_actions", "chips"}, {"Well done. Next: Bake", "done"},
+        {"What do you want to make", "plan"}, {"for thirty days?", "challenge"},
+        {"no guide for that", "guide"}, {"can do without", "shorten"}, {"is your answer", "answer"},
+        {"Skipped.", "skip"}, {"took that back", "undo"}, {"analyze_screen_in_detail", "screen"},
+        {"think_in_detail", "think"}, {"web_search", "search"}, {"init_challenge", "challenge"},
+        {"set_adaptive_bar_quick_actions", "chips"}, {"Well done", "done"},
         {"update_live_todo_plan", "steps"}, {"Next: Buy flour", "next"}, {"Buy flour", "explain"},
         {"update_live_guide_overlay", "guide"}};
-    LiveModel model;
-    model.prepare(
-        "Pie\n1. [done] Choose a recipe\n2. [active current] Buy flour\n3. [pending] Bake",
-        {"update_live_todo_plan", "update_live_guide_overlay", "init_challenge",
-            "set_adaptive_bar_quick_actions", "draft_or_update_plan", "analyze_screen_in_detail",
-            "web_search", "think_in_detail"});
-    const LiveTurn turn = model.answerSpeech(words);
     QString all = turn.speech;
     for (const LiveToolCall& call : turn.calls)
         all += call.name + QString::fromStdString(call.arguments.dump());
     for (const auto& [sign, deed] : signs)
         if (all.contains(sign)) return deed;
     return {};
+}
+
+// A model in the middle of a plan
+inline LiveModel modelWithPlan()
+{
+    LiveModel model;
+    model.prepare(
+        "Pie\n1. [done] Choose a recipe\n2. [active current] Buy flour\n3. [pending] Bake",
+        {"update_live_todo_plan", "update_live_guide_overlay", "init_challenge",
+            "set_adaptive_bar_quick_actions", "draft_or_update_plan", "analyze_screen_in_detail",
+            "web_search", "think_in_detail"});
+    return model;
+}
+
+inline QString deedAfter(const QString& words)
+{
+    return deedIn(modelWithPlan().answerSpeech(words));
 }
