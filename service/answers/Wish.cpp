@@ -397,7 +397,10 @@ const std::vector<Rule> rules = {
         {"((what|which|where) {somehow} (do|tackle|work on|step|task|go|start with|up) "
          "(next|first)|what (should|do|shall) {somehow} (next|first)|(what|which|{order}) "
          "{somehow} (next|first|current) {step} {somehow}|(what about|) after that|then what|what "
-         "then)"},
+         "then)",
+            "{let us} (go on|continue|carry on|keep going|resume|pick up) (with "
+            "(it|this|that|{the} "
+            "{plan})|(from||) (where (i|we) (left off|stopped|were)|there|here)|)"},
         Net::Wide},
     {Screen,
         {"((why|what) {anything}|{question} {more}|({ask}|{verb}) {somehow}) (my|the|this|that) "

@@ -4,6 +4,7 @@
 #include "service/answers/Planner.h"
 #include "service/answers/Topics.h"
 #include "service/answers/Wish.h"
+#include "service/answers/Wording.h"
 
 #include <QRegularExpression>
 #include <QUrl>
@@ -76,7 +77,12 @@ void LiveModel::prepare(const QString& instructions, std::set<QString> tools)
     m_instructions = instructions;
     m_tools = std::move(tools);
     m_guide = stepsIn(instructions, guideStep);
-    if (PlanText plan = PlanText::in(instructions); !plan.tasks.empty()) m_plan = plan;
+    const QString earlierWork = instructions.section("This project is new.", 1);
+    if (PlanText plan = PlanText::in(instructions.chopped(earlierWork.size())); !plan.tasks.empty())
+        m_plan = plan;
+    m_earlierPlan = PlanText::in(earlierWork);
+    m_earlierProject = // the last one has the plan
+        earlierWork.section("They worked on \"", -1).section("\", last on ", 0, 0);
     if (const QString id = lineAfter("- challengeID: ", instructions); !id.isEmpty()) {
         m_challengeID = id;
         m_challengeTitle = lineAfter("- Title: \"", instructions).section('"', 0, 0);
@@ -168,6 +174,10 @@ LiveTurn LiveModel::grant(const QString& text)
     const Json question = toJson(text);
     const Topic& topic = Topic::of(text);
     const Wish wish = Wish::in(text, m_lastSpeech);
+    if (goesBackToEarlierPlan(wish, text)) {
+        m_plan = std::exchange(m_earlierPlan, {});
+        return showPlan(whatNext());
+    }
     if (const auto* const step = stepNamedIn(text, wish.kind)) return showCard(cardOf(*step));
     // Who has just opened a guide and says what it is for means the guide, unless they ask for a
     // plan.
@@ -434,6 +444,20 @@ TopicStep LiveModel::cardOf(const PlanText::Task& task) const
 
 QString LiveModel::whatNext() { return *m_plan.grant({Wish::Kind::NextStep}); }
 
+// Who asks for a plan wants a new one, whatever it is for.
+bool LiveModel::goesBackToEarlierPlan(const Wish& wish, const QString& text) const
+{
+    if (!m_plan.tasks.empty() || m_earlierPlan.tasks.empty()) return false;
+    if (wish.kind == Wish::Kind::NextStep || wish.kind == Wish::Kind::Progress) return true;
+    if (Wish::in(text).kind == Wish::Kind::Plan) return false;
+    static const Wording named(
+        "(({let us}|) (go on|go back|continue|carry on|keep going|return|get "
+        "back|resume|work|back) (with|to|on|working on|) {subject}|{subject})");
+    const auto name = named.subjectIn(PlainWords(text));
+    return name
+        && (isSameTitle(*name, m_earlierProject) || isSameTitle(*name, m_earlierPlan.title));
+}
+
 const std::vector<LiveModel::MessageRule> LiveModel::messageRules = {
     {"^\\[quillfern end-of-session context supplement request\\]",
         [](LiveModel& model, const QString&) {
@@ -462,7 +486,7 @@ const std::vector<LiveModel::MessageRule> LiveModel::messageRules = {
             return turn;
         }},
     {"^\\[quillfern silent next-step request\\]",
-        [](LiveModel& model, const QString&) -> LiveTurn { return {.speech = model.whatNext()}; }},
+        [](LiveModel& model, const QString&) { return model.grant("What comes next?"); }},
     {"^\\[quillfern silent next-card request\\]",
         [](LiveModel& model, const QString&) { return model.showCurrentCard(); }},
     {"^\\[quillfern adaptive-bar quick action\\]",

@@ -51,12 +51,15 @@ private:
     TopicStep cardOf(const PlanText::Task& task) const;
     TopicStep currentStep() const { return cardOf(*m_plan.current()); }
     QString whatNext();
+    bool goesBackToEarlierPlan(const Wish& wish, const QString& text) const;
 
     QString m_instructions;
     bool m_hasToldItsLanguage = false;
     std::set<QString> m_tools;
     std::vector<TopicStep> m_guide; // the steps in the instructions
     PlanText m_plan;
+    PlanText m_earlierPlan; // that somebody may want to go on with in a new project
+    QString m_earlierProject;
     PlanText m_finishedPart; // of a challenge, before the one that is the plan now
     struct Change {
         PlanText plan;

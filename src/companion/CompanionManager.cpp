@@ -3,6 +3,7 @@
 #include "CompanionTexts.h"
 #include "bar/control/AdaptiveBarAnswers.h"
 #include "base/Localized.h"
+#include "projects/EarlierWork.h"
 #include "projects/ProjectContext.h"
 #include "projects/ProjectPromptContext.h"
 
@@ -51,6 +52,7 @@ CompanionManager::CompanionManager(CompanionSurroundings surroundings)
         m_session.workflowMemory().merge(entries);
     };
     m_storage.callbacks.onDiskFailure = [this] { tellOfFullDisk(); };
+    m_projects.onProjectLeftEmpty = [this] { m_liveMode.dropUntouchedProject(); };
     m_projects.onProjectDeleted = [this](QUuid id) { m_liveMode.forgetProject(id); };
     m_liveMode.onStarting = [this] {
         m_storage.stopRefresh();
@@ -228,7 +230,8 @@ void CompanionManager::show(const LiveDirective& directive)
     using News = CompanionProjects::News;
     if (plan && plan->plan)
         m_projects.showPlan(
-            *plan->plan, m_thinking.isPlanning() ? News::Plans : News::PlansAndSteps);
+            m_liveMode.hasBegunInNewProject() ? m_projects.goBackIfMeant(*plan->plan) : *plan->plan,
+            m_thinking.isPlanning() ? News::Plans : News::PlansAndSteps);
     else
         m_bar.change(applyDirective, directive); // the project keeps a plan that is hidden
 }
@@ -258,8 +261,13 @@ std::optional<QString> CompanionManager::userProfileText() const
 
 std::optional<QString> CompanionManager::workingContextText() const
 {
-    return joinedContextText(promptContextText(m_memory.projects, m_memory.atWork.selection()),
-        m_memory.workingContext.promptText());
+    const auto text =
+        joinedContextText(promptContextText(m_memory.projects, m_memory.atWork.selection()),
+            m_memory.workingContext.promptText());
+    const auto here = m_memory.atWork.selection();
+    if (!here || !isUntouched(m_memory.projects, here->projectID)) return text;
+    return joinedContextText(
+        text, earlierWorkText(earlierWork(m_memory.projects, m_memory.challenges, {*here})));
 }
 
 SessionInstructions CompanionManager::instructions() const

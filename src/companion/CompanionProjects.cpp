@@ -6,6 +6,7 @@
 #include "memory/LooseComparison.h"
 #include "memory/WorkingContextNormalization.h"
 #include "projects/ChallengePlanItems.h"
+#include "projects/EarlierWork.h"
 #include "projects/ProjectContext.h"
 #include "projects/ProjectPlan.h"
 
@@ -375,13 +376,30 @@ Selection CompanionProjects::startPlan(const WorkPlace& asked, const QString& ti
     return added;
 }
 
-// Without a new connection. What was said before stays where it was said.
+GeminiLiveTodoPlan CompanionProjects::goBackIfMeant(const GeminiLiveTodoPlan& shown)
+{
+    const auto& memory = m_services.memory;
+    auto places = m_recorder.placesOfSession();
+    if (const auto here = memory.atWork.selection()) places.push_back(*here);
+    if (ownerOf(shown, places, Author::LiveModel)) return shown; // it is this talk's own
+    const auto work = earlierWork(memory.projects, memory.challenges, places);
+    const auto earlier = std::ranges::find_if(
+        work, [&shown](const EarlierWork& one) { return one.isShownAs(shown); });
+    if (earlier == work.end()) return shown;
+    goOnIn(earlier->place);
+    // Models forget ticks. None of them was wrong.
+    return std::ranges::any_of(shown.tasks, isComplete, &GeminiLiveTodoTask::status)
+        ? shown
+        : *earlier->plan;
+}
+
+// Without a new connection.
 void CompanionProjects::goOnIn(const Selection& selection)
 {
     m_services.memory.projects.selectProject(selection.projectID, selection.sessionID);
     if (!m_services.memory.atWork.isInSession()) return;
     m_services.memory.atWork.moveSession(selection);
-    m_recorder.goOnInProjectAtWork();
+    if (m_recorder.goOnInProjectAtWork()) onProjectLeftEmpty();
     m_services.bar.change(leaveFormerProject);
 }
 

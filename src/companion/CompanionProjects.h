@@ -16,6 +16,8 @@ public:
 
     // Called for each project that is gone, so that nobody goes on with it.
     std::function<void(QUuid id)> onProjectDeleted = [](QUuid) { };
+    // Called when a session has left a project in which nothing stays of it.
+    std::function<void()> onProjectLeftEmpty = [] { };
 
     // With its first session, both selected.
     Selection addProject(const QuillfernProjectDetails& details, PlanItems plan = {});
@@ -57,6 +59,9 @@ public:
     // Whether the user has turned to no other project or talk since, and isn't ending theirs.
     bool isStillAt(const WorkPlace& asked) const;
 
+    // For a session that has begun in a new project. Where the model shows what the user worked on
+    // before, they go on there. Returns the plan that is meant.
+    GeminiLiveTodoPlan goBackIfMeant(const GeminiLiveTodoPlan& shown);
     // A running session goes on there without a new connection.
     void goOnIn(const Selection& selection);
     // Who works in a challenge's project means that challenge, as it stands today. One that rests

@@ -1,6 +1,7 @@
 #include "LiveMode.h"
 
 #include "app/UserDefaultsKeyCatalog.h"
+#include "projects/EarlierWork.h"
 #include "projects/ProjectTitles.h"
 
 using namespace std::chrono_literals;
@@ -59,7 +60,8 @@ void LiveMode::startQuickLiveMode()
     // After a start that has failed there is an empty project already.
     const auto& atWork = m_services.memory.atWork;
     auto place = atWork.selection();
-    if (!place || place->projectID != m_madeForSession || !isUntouched(place->projectID)) {
+    if (!place || place->projectID != m_madeForSession
+        || !isUntouched(m_services.memory.projects, place->projectID)) {
         dropUntouchedProject();
         place = m_projects.addProject({.title = defaultProjectTitle()});
         setMadeForSession(place->projectID);
@@ -127,7 +129,7 @@ void LiveMode::dropUntouchedProject()
     const auto made = m_madeForSession;
     if (!made) return;
     setMadeForSession(std::nullopt);
-    if (isUntouched(*made)) m_projects.deleteProject(*made);
+    if (isUntouched(m_services.memory.projects, *made)) m_projects.deleteProject(*made);
 }
 
 void LiveMode::setMadeForSession(std::optional<QUuid> projectID)
@@ -164,21 +166,9 @@ void LiveMode::dropProjectsOfKilledSessions()
             auto made = projectsMadeForSessions();
             std::erase(made, id);
             m_services.settings.set(UserDefaultsKeyCatalog::projectsMadeForSessions, made);
-            if (isUntouched(id)) m_projects.deleteProject(id);
+            if (isUntouched(m_services.memory.projects, id)) m_projects.deleteProject(id);
         }
     });
-}
-
-// To be asked only of a project that this program has made: others may have messages that aren't
-// loaded.
-bool LiveMode::isUntouched(QUuid projectID) const
-{
-    const QuillfernProjectStore& projects = m_services.memory.projects;
-    const auto project = projects.activeProject(projectID);
-    const auto isOfProject = [&](const auto& record) { return record.projectID == projectID; };
-    return project && project->title == defaultProjectTitle() && project->context.empty()
-        && std::ranges::none_of(projects.messages(), isOfProject)
-        && std::ranges::none_of(projects.planItems(), isOfProject);
 }
 
 bool LiveMode::canDiscardSessionWithoutSummary() const

@@ -19,6 +19,7 @@ public:
         const std::optional<QuillfernProjectSelection>& place = {});
     // In a new project.
     void startQuickLiveMode();
+    bool hasBegunInNewProject() const { return m_madeForSession.has_value(); }
     // Takes a session that runs to the given project, by a new connection. One that is being summed
     // up ends where it is, and the project is at work afterwards.
     void moveLiveSessionIfRunning(const QuillfernProjectSelection& place);
@@ -43,7 +44,6 @@ public:
 private:
     void setMadeForSession(std::optional<QUuid> projectID);
     std::vector<QUuid> projectsMadeForSessions() const;
-    bool isUntouched(QUuid projectID) const;
     void presentProjectAtWork();
     Task<> followDays(std::stop_token stop);
 

@@ -2,6 +2,7 @@
 
 #include "CompanionTexts.h"
 #include "base/Text.h"
+#include "projects/EarlierWork.h"
 #include "projects/ProjectContext.h"
 #include "projects/ProjectLists.h"
 
@@ -10,6 +11,8 @@
 using namespace std::chrono_literals;
 
 namespace {
+
+constexpr int linesOfBeginning = 3; // of the user
 
 QuillfernProjectMessage transcriptMessage(const GeminiLiveTranscriptEntry& line)
 {
@@ -78,13 +81,33 @@ void SessionRecorder::handleProjectLiveRunEvent(const QString& name, const Json&
     saveDraft();
 }
 
-void SessionRecorder::goOnInProjectAtWork()
+bool SessionRecorder::goOnInProjectAtWork()
 {
-    if (!m_isTalking) return; // it begins there
+    if (!m_isTalking) return false; // it begins there
+    const bool comesAlong = hasHardlyBegun();
     endProjectLiveRun("project_changed", Json::object());
     const auto& lastLine = m_services.session.state().fullSessionTranscript().lastEntry;
-    beginProjectLiveRun(lastLine ? lastLine->id + 1 : 0);
+    qint64 firstLineID = lastLine ? lastLine->id + 1 : 0;
+    if (comesAlong) {
+        firstLineID = m_parts.back().firstLineID;
+        m_parts.pop_back();
+    }
+    beginProjectLiveRun(firstLineID);
     saveDraft();
+    return comesAlong;
+}
+
+// A greeting, and what the user wants to go on with.
+bool SessionRecorder::hasHardlyBegun() const
+{
+    if (!m_isRunOpen || !isUntouched(m_services.memory.projects, m_parts.back().place.projectID))
+        return false;
+    const auto isSaidThere = [this](const GeminiLiveTranscriptEntry& line) {
+        return line.speaker == GeminiLiveTranscriptSpeaker::User
+            && line.id >= m_parts.back().firstLineID;
+    };
+    const auto lines = m_services.session.state().fullSessionTranscript().entries();
+    return std::ranges::count_if(lines, isSaidThere) <= linesOfBeginning;
 }
 
 std::vector<QuillfernProjectSelection> SessionRecorder::placesOfSession() const

@@ -17,8 +17,9 @@ public:
     void handleProjectLiveRunEvent(const QString& name, const Json& properties);
     void handleSessionHistoryEntry(const GeminiLiveSessionHistoryEntry& entry);
 
-    // For a session that has left its project: what is said from now on belongs to the new one.
-    void goOnInProjectAtWork();
+    // For a session that has left its project: what is said from now on belongs to the new one. Of
+    // a talk that had hardly begun, in an untouched project, all does. Tells whether that is so.
+    bool goOnInProjectAtWork();
     // Where the session was before, the latest first.
     std::vector<QuillfernProjectSelection> placesOfSession() const;
     std::optional<QDateTime> startOfSession() const
@@ -44,6 +45,7 @@ private:
         std::optional<QDateTime> endedAt;
     };
 
+    bool hasHardlyBegun() const;
     void beginProjectLiveRun(qint64 firstLineID);
     void endProjectLiveRun(const QString& endReason, const Json& properties);
     void recordFinishedSessionInProjects(const GeminiLiveSessionHistoryEntry& entry);

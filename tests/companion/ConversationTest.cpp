@@ -1,5 +1,6 @@
 #include "ServiceGate.h"
 #include "bar/control/AdaptiveBarAnswers.h"
+#include "projects/PlanSteps.h"
 #include "support/LiveCompanionStage.h"
 
 #include <gmock/gmock.h>
@@ -87,6 +88,43 @@ TEST_F(ConversationTest, ATalkIsSummedUpAndKept)
     EXPECT_TRUE(runs[0].endedAt);
     EXPECT_GE(again->projects().messagesForSession(selection.sessionID).size(), 2);
     EXPECT_TRUE(companion.memory().workingContext.currentSnapshot().activePlan);
+}
+
+TEST_F(ConversationTest, ANewTalkGoesBackToEarlierWorkOnlyWhenAsked)
+{
+    const auto stage = program(gate.signIn("ada@example.org"));
+    auto& companion = *stage->companion;
+    const std::vector<GeminiLiveTodoTask> steps{
+        {"1", "Ask the guests", {}, GeminiLiveTodoTaskStatus::Done}, {"2", "Cook the soup"}};
+    const struct {
+        const char* text;
+        const char* answer;
+        bool isGoneOnWith;
+    } cases[] = {
+        {"Where was I?", "Next: Cook the soup.", true},
+        {"What comes next?", "Next: Cook the soup.", true},
+        {"How far am I?", "Next: Cook the soup.", true},
+        {"Let's go on.", "Next: Cook the soup.", true},
+        {"Let's go on with the birthday dinner.", "Next: Cook the soup.", true},
+        {"Birthday dinner", "Next: Cook the soup.", true},
+        {"Plan a birthday dinner", "plan", false},
+        {"Show me the steps for a video", "Here are the steps", false},
+        {"Done", "make or learn", false},
+        {"Hello", "practice voice", false},
+    };
+    for (const auto& [text, answer, isGoneOnWith] : cases) {
+        SCOPED_TRACE(text);
+        companion.projects().deleteAllProjects();
+        const auto dinner = companion.projects().addProject(
+            {.title = "Birthday dinner"}, itemsOf(steps, "Birthday dinner", stage->clock.now()));
+        ASSERT_TRUE(startTalking(*stage));
+        EXPECT_TRUE(type(*stage, text, answer));
+        stage->run(1s);
+        EXPECT_EQ(companion.memory().atWork.is(dinner.projectID), isGoneOnWith);
+        EXPECT_EQ(stage->projects().projects().size(), isGoneOnWith ? 1 : 2);
+        companion.stopSession();
+        stage->run(1s);
+    }
 }
 
 TEST_F(ConversationTest, TheNextUserFindsNothing)

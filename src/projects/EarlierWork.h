@@ -1,0 +1,30 @@
+#pragma once
+
+#include "PlanSteps.h"
+#include "QuillfernProjectStore.h"
+#include "challenges/ChallengeMilestoneManager.h"
+
+// Whether a project has only been made so far. To be asked only where its messages are loaded.
+bool isUntouched(const QuillfernProjectStore& store, QUuid projectID);
+
+// A project that the user worked on before a new one. The live model is told of it there until the
+// new one has a memory of its own, so that they can go on where they were.
+struct EarlierWork {
+    QuillfernProjectSelection place;
+    QString title;
+    QDate day;
+    QString summary;
+    std::optional<GeminiLiveTodoPlan> plan; // as it is seen
+
+    // Whether the model shows this plan, as it was told of it. In doubt it shows a new one.
+    bool isShownAs(const GeminiLiveTodoPlan& list) const;
+};
+
+// What was worked on before a session that has been in these places: the last project, and the last
+// one with a plan, for a question in between may have had a project, too.
+std::vector<EarlierWork> earlierWork(const QuillfernProjectStore& store,
+    const ChallengeMilestoneManager& challenges,
+    const std::vector<QuillfernProjectSelection>& places);
+
+// For the live model. Never translated.
+QString earlierWorkText(const std::vector<EarlierWork>& work);

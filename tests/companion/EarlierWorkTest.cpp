@@ -1,0 +1,288 @@
+#include "WorkFixture.h"
+
+#include <gmock/gmock.h>
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+// Who has pressed "Start Session" may still mean what they worked on before.
+class EarlierWorkTest : public WorkFixture {
+protected:
+    void workOnDinner(const QString& steps = "Ask* Cook Serve")
+    {
+        companion().projects().deleteAllProjects();
+        dinner = add("Birthday dinner", steps);
+        sumUp("Buy candles");
+    }
+    // What is at work
+    void sumUp(const QString& summary)
+    {
+        companion().projects().applyTurn(companion().memory().atWork.place(),
+            {"Who comes?", "Ten people", QuillfernWorkingContextPatch{.summaryText = summary}, {},
+                {}});
+    }
+    void pressStart()
+    {
+        stage->run(1s);
+        companion().startQuickLiveMode();
+        stage->run();
+        ASSERT_EQ(stage->status(), GeminiLiveSessionStatus::Connected);
+    }
+    std::string told() { return stage->client->setup.sessionContextText.toStdString(); }
+    std::string toldAfterNewConnection()
+    {
+        auto& session = companion().session();
+        using enum GeminiResponseLanguagePreference;
+        session.settings().setResponseLanguagePreference(
+            session.state().responseLanguagePreference() == English ? TraditionalChineseTaiwan
+                                                                    : English);
+        stage->run();
+        return told();
+    }
+
+    QuillfernProjectSelection dinner;
+};
+
+TEST_F(EarlierWorkTest, IsToldUntilTheNewProjectHasAMemory)
+{
+    workOnDinner();
+    const std::string day =
+        stage->clock.now().toLocalTime().date().toString(Qt::ISODate).toStdString();
+    runTask([&](std::stop_token stop) { return companion().finish(stop); });
+    stage->run(24h);
+    startProgram();
+    pressStart();
+    const auto isTold = AllOf(HasSubstr("\"Birthday dinner\", last on " + day),
+        HasSubstr("Buy candles"),
+        HasSubstr("Birthday dinner\n1. [done] Ask\n2. [pending current] Cook\n3. [pending] Serve"));
+    EXPECT_THAT(told(), isTold);
+    EXPECT_THAT(toldAfterNewConnection(), isTold);
+    sumUp("Dig first");
+    EXPECT_THAT(toldAfterNewConnection(), AllOf(HasSubstr("Dig first"), Not(HasSubstr("dinner"))));
+}
+
+TEST_F(EarlierWorkTest, IsToldBesideAQuestionThatCameBetween)
+{
+    workOnDinner();
+    add("Disk error");
+    sumUp("The disk is full");
+    pressStart();
+    EXPECT_THAT(told(),
+        AllOf(HasSubstr("\"Disk error\", last on"), HasSubstr("The disk is full"),
+            HasSubstr("\"Birthday dinner\", last on"), HasSubstr("Buy candles")));
+    show("Birthday dinner", "Ask* Cook Serve");
+    expectPlans({{"Birthday dinner", "Ask* Cook Serve"}, {"Disk error", ""}});
+}
+
+TEST_F(EarlierWorkTest, AddsLittleToTheInstructions)
+{
+    QString steps;
+    for (const char* step : {"a", "b", "c", "d", "e", "f", "g", "h", "i"})
+        steps += QString(step).repeated(200) + ' ';
+    for (const QString& plan : {steps.trimmed(), QString()}) {
+        add(QString("Dinner").repeated(30), plan);
+        sumUp(QString("Candles ").repeated(250));
+    }
+    pressStart();
+    const QString context = stage->client->setup.sessionContextText;
+    const auto added = context.size() - context.indexOf("This project is new");
+    EXPECT_GT(added, 1700);
+    EXPECT_LE(added, 1800);
+    EXPECT_TRUE(context.contains("9. [pending] iii"));
+}
+
+TEST_F(EarlierWorkTest, IsGoneOnWithWhereItsPlanIsShown)
+{
+    const struct {
+        const char* name;
+        QString steps;
+        QString shownTitle, shownSteps;
+        std::optional<QString> stepsAfterwards; // none where the list is another plan
+    } cases[] = {
+        {"as it is", "Ask* Cook Serve", "Birthday dinner", "Ask* Cook Serve", "Ask* Cook Serve"},
+        {"its tick is forgotten", "Ask* Cook Serve", "Birthday dinner", "Ask Cook Serve",
+            "Ask* Cook Serve"},
+        {"a step was done meanwhile", "Ask* Cook Serve", "My birthday dinner", "Ask* Cook* Serve",
+            "Ask* Cook* Serve"},
+        {"only what is left", "Ask* Cook Serve", "Birthday dinner", "Cook Serve",
+            "Ask* Cook Serve"},
+        {"under another title", "Ask* Cook Serve", "Ten guests", "Ask* Cook Serve",
+            "Ask* Cook Serve"},
+        {"all is done", "Ask* Cook*", "Birthday dinner", "Ask* Cook*", "Ask* Cook*"},
+        {"something else", "Ask* Cook Serve", "Garden", "Dig Plant", {}},
+        {"something else that goes alike", "Ask Cook Serve", "Wedding", "Ask Cook Serve", {}},
+        {"another one of the same name", "Ask* Cook Serve", "Birthday dinner", "Book Pay", {}},
+        {"one that shares a step", "Ask* Cook Serve", "Birthday dinner", "Ask Book Serve", {}},
+        {"the same once more", "Ask* Cook*", "Birthday dinner", "Ask Cook", {}},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.name);
+        workOnDinner(each.steps);
+        pressStart();
+        talk("Hello");
+        talk("Let us go on");
+        show(each.shownTitle, each.shownSteps);
+        const bool hasGoneBack = each.stepsAfterwards.has_value();
+        EXPECT_EQ(companion().memory().atWork.is(dinner.projectID), hasGoneBack);
+        EXPECT_EQ(stage->projects().projects().size(), hasGoneBack ? 1 : 2);
+        EXPECT_EQ(shownSteps(), each.stepsAfterwards.value_or(each.shownSteps));
+        companion().stopSession();
+        stage->run();
+        QStringList steps;
+        for (const auto& item : stage->projects().planItemsForProject(dinner.projectID))
+            steps += item.title + (isComplete(item.status) ? "*" : "");
+        EXPECT_EQ(steps.join(' '), each.stepsAfterwards.value_or(each.steps));
+        EXPECT_EQ(
+            said(dinner), hasGoneBack ? QStringList({"Hello", "Let us go on"}) : QStringList());
+        EXPECT_EQ(stage->projects().projects().size(), hasGoneBack ? 1 : 2);
+    }
+}
+
+TEST_F(EarlierWorkTest, ALongerTalkStaysWhereItWas)
+{
+    workOnDinner();
+    pressStart();
+    for (const char* text : {"Hello", "What is this error?", "And this one?", "Now the dinner"})
+        talk(text);
+    show("Birthday dinner", "Ask* Cook Serve");
+    talk("I have cooked");
+    companion().stopSession();
+    EXPECT_EQ(said(dinner), QStringList("I have cooked"));
+    EXPECT_EQ(whereIs("And this one?"), QStringList("Untitled project"));
+    expectPlans({{"Untitled project", ""}, {"Birthday dinner", "Ask* Cook Serve"}});
+}
+
+TEST_F(EarlierWorkTest, IsGoneOnWithBehindSomethingElse)
+{
+    for (const bool hasOtherPlans : {false, true}) {
+        SCOPED_TRACE(hasOtherPlans);
+        workOnDinner();
+        pressStart();
+        if (hasOtherPlans) {
+            show("Garden", "Dig Plant");
+            show("Blog", "Draft Publish");
+        } else {
+            sumUp("The disk is full");
+        }
+        show("Birthday dinner", "Ask* Cook* Serve");
+        companion().stopSession();
+        EXPECT_EQ(titleAtWork(), "Birthday dinner");
+        EXPECT_EQ(plansIn(stage->projects())["Birthday dinner"], "Ask* Cook* Serve");
+        EXPECT_EQ(stage->projects().projects().size(), hasOtherPlans ? 3 : 2);
+    }
+}
+
+TEST_F(EarlierWorkTest, ANewPlanThatGoesAlikeKeepsItsProject)
+{
+    for (const char* title : {"Wedding", "Birthday dinner"}) {
+        SCOPED_TRACE(title);
+        workOnDinner();
+        pressStart();
+        drawUp(newPlan(title, "Ask Cook Serve"), PlanPurpose::New);
+        const auto place = *companion().memory().atWork.selection();
+        show(title, "Ask* Cook Serve");
+        show(title, "Ask* Cook* Serve");
+        EXPECT_TRUE(companion().memory().atWork.is(place.projectID));
+        EXPECT_FALSE(companion().memory().atWork.is(dinner.projectID));
+        EXPECT_EQ(shownSteps(), "Ask* Cook* Serve");
+        companion().stopSession();
+        EXPECT_EQ(stage->projects().projects().size(), 2);
+    }
+}
+
+TEST_F(EarlierWorkTest, AChallengeIsGoneOnWithInTheSameWay)
+{
+    companion().guidedProjects().startChallengeFromURL(
+        QUrl("quillfern://challenges/vibe-code-launch-saas"));
+    ASSERT_TRUE(stage->runUntil([&] { return !stage->shown().plan.planTasks.empty(); }));
+    const auto challenge = *companion().memory().atWork.selection();
+    const auto plan = *companion().memory().atWork.plan();
+    companion().stopSession();
+    for (const bool isLastWork : {true, false}) {
+        SCOPED_TRACE(isLastWork);
+        if (!isLastWork) add("Blog", "Draft Publish");
+        const auto count = stage->projects().projects().size();
+        pressStart();
+        talk("Let us go on with the challenge");
+        stage->model().onToolCall(GeminiLiveTodoPlanDirective{.plan = plan});
+        stage->run(1s);
+        EXPECT_TRUE(companion().memory().atWork.is(challenge.projectID));
+        EXPECT_EQ(companion().memory().atWork.plan(), plan);
+        companion().stopSession();
+        EXPECT_EQ(stage->projects().projects().size(), count);
+    }
+    companion().memory().challenges.archive("vibe-code-launch-saas");
+    pressStart();
+    EXPECT_THAT(told(), AllOf(HasSubstr("\"Blog\""), Not(HasSubstr(plan.titleText.toStdString()))));
+}
+
+TEST_F(EarlierWorkTest, IsToldToNobodyElse)
+{
+    const auto sentTo = [this](const QString& route) {
+        const auto isThere = [&route](const auto& request) { return request.route == route; };
+        EXPECT_TRUE(waitUntil([&] { return std::ranges::any_of(gate.requests, isThere); }));
+        return std::ranges::find_if(gate.requests, isThere)->body;
+    };
+    const std::pair<const char*, std::function<QString()>> cases[] = {
+        {"the planner",
+            [&] {
+                pressStart();
+                havePlanned("A garden", newPlan("Garden", "Dig Plant"), PlanPurpose::New);
+                const QString asked = sentTo("quillfern-api/project-plan");
+                letAnswerIn();
+                return asked;
+            }},
+        {"a typed question",
+            [&] {
+                pressStart();
+                type("Which one?", {});
+                const QString asked = sentTo("quillfern-api/context-turn");
+                letAnswerIn();
+                return asked;
+            }},
+        {"the summary",
+            [&] {
+                pressStart();
+                talk("Hello");
+                gate.requests.clear();
+                companion().session().endSessionWithSummary();
+                stage->run(3s);
+                return sentTo("quillfern-api/working-session-summary");
+            }},
+        {"a first session",
+            [&] {
+                companion().guidedProjects().startFreeformOnboardingFirstProject();
+                companion().startLiveMode();
+                stage->run();
+                return QString::fromStdString(told());
+            }},
+        {"who has deleted it",
+            [&] {
+                companion().projects().deleteProject(dinner.projectID);
+                pressStart();
+                return QString::fromStdString(told());
+            }},
+        {"a second account",
+            [&] {
+                companion().signOut();
+                stage->signIn(gate.signIn("bob@example.org"));
+                EXPECT_TRUE(waitUntilLoaded(*stage));
+                pressStart();
+                return QString::fromStdString(told());
+            }},
+    };
+    for (const auto& [name, tell] : cases) {
+        SCOPED_TRACE(name);
+        workOnDinner();
+        const std::string text = tell().toStdString();
+        EXPECT_FALSE(text.empty());
+        EXPECT_THAT(text, Not(testing::AnyOf(HasSubstr("dinner"), HasSubstr("Cook"))));
+        companion().stopSession();
+        stage->run(1s);
+    }
+}
+
+}
