@@ -90,8 +90,8 @@ LiveModel modelAfter(const QString& talk)
         model.answer("Done");
     } else if (talk == "added") {
         model.answer("Add a step: call mum");
-        model.answer(
-            "[quillfern delegated deep thinking result]\nPlan: Pie\n1. Buy flour\n2. Bake");
+        model.answer("[quillfern delegated deep thinking result]\nPlan: Pie\n1. Choose a recipe\n"
+                     "2. Buy flour\n3. Bake\n4. Call mum");
     } else {
         model = {};
         model.prepare({}, {"draft_or_update_plan"});
