@@ -9,7 +9,6 @@
 #include "platform/LoginItem.h"
 
 #include <QApplication>
-#include <QWindow>
 
 static const QProcessEnvironment& environment()
 {
@@ -122,9 +121,6 @@ void CompanionAppDelegate::finishLaunching(const LaunchRequest& request)
         qApp, &QGuiApplication::applicationStateChanged, &m_context, [this](auto state) {
             if (state == Qt::ApplicationActive) m_companion.memory().challenges.refreshCurrentDay();
         });
-    // A panel opens, or somebody types into the bar.
-    QObject::connect(qApp, &QGuiApplication::focusWindowChanged, &m_context,
-        [this] { m_companion.storage().refresh(); });
     m_requests.handleWith([this](const LaunchRequest& further) { m_panels.handle(further); });
 }
 

@@ -4,6 +4,7 @@
 #include "LaunchRequests.h"
 #include "LiveSessionDevices.h"
 #include "SoftwareUpdater.h"
+#include "UserSigns.h"
 #include "live/providers/LiveProviders.h"
 #include "platform/ScreenLock.h"
 #include "platform/TaskBarPresence.h"
@@ -48,6 +49,7 @@ private:
     const ScreenLock m_screenLock;
     CompanionManager m_companion;
     Observation m_lockChanges;
+    const UserSigns m_signs{[this] { m_companion.storage().refresh(); }};
     CompanionPanels m_panels;
     bool m_isReopening = false;
     LaunchRequests m_requests;
