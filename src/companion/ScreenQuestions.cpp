@@ -234,7 +234,10 @@ ScreenQuestions::Thread ScreenQuestions::refreshed(Thread thread)
 Task<> ScreenQuestions::run(Run run, std::stop_token stop)
 {
     try {
-        finish(run, co_await ask(run, stop));
+        const auto answer = co_await ask(run, stop);
+        // Else it could change a plan that is out of date, which would be stored over the new one.
+        co_await m_services.storage.refreshForTalk(stop);
+        finish(run, answer);
     } catch (const std::exception& error) {
         fail(run, error);
     }

@@ -157,6 +157,29 @@ TEST_F(TwoComputersTest, ATalkWaitsForASlowServerForOneSecond)
     EXPECT_EQ(plansIn(stage->projects()), (Plans{{"Move", "List* Pack"}}));
 }
 
+TEST_F(TwoComputersTest, AnAnswerWaitsForTheNews)
+{
+    add("Move", "List Pack");
+    goToOtherComputer();
+    comeBack();
+    tick("Move", "List Pack Ask");
+    goToOtherComputer();
+    gate.heldRoute = "projects/list";
+    companion().storage().refresh();
+    ASSERT_TRUE(waitUntil([this] { return gate.heldReplies == 1; }));
+    auto patch = newPlan("Move", "List* Pack");
+    patch.action = QuillfernWorkingPlanPatchAction::Update;
+    std::swap(patch.steps, patch.updatedSteps);
+    gate.answeredRoutes["quillfern-api/context-turn"] = jsonText(toJson(GeminiContextTurnResult{
+        .screenAnalysisResult = {.answerText = "Well done."}, .planPatch = patch}));
+    companion().askScreenQuestion("Done");
+    ASSERT_TRUE(waitUntil([this] { return requests("quillfern-api/context-turn") == 1; }));
+    for (int turn = 0; turn < 20; ++turn) stage->run();
+    gate.release();
+    rest();
+    expectPlans({{"Move", "List* Pack Ask"}});
+}
+
 // While the list is on its way, and without a connection.
 TEST_F(TwoComputersTest, WhatIsNotYetSentStays)
 {
