@@ -157,6 +157,31 @@ TEST_F(TwoComputersTest, ATalkWaitsForASlowServerForOneSecond)
     EXPECT_EQ(plansIn(stage->projects()), (Plans{{"Move", "List* Pack"}}));
 }
 
+// The server has the challenge's project as it was when somebody last worked there.
+TEST_F(TwoComputersTest, AChallengeStaysInItsWeek)
+{
+    add("Blog", "Draft");
+    companion().guidedProjects().startChallengeFromURL(QUrl("quillfern://challenges/" + launch));
+    ASSERT_TRUE(stage->runUntil([this] { return stage->status() == Status::Connected; }));
+    companion().stopSession();
+    goToOtherComputer();
+    comeBack();
+    const Plans firstWeek = plansIn(stage->projects());
+    stage->run(std::chrono::days(7));
+    const Plans plans = plansIn(stage->projects());
+    EXPECT_NE(plans, firstWeek);
+
+    goToOtherComputer();
+    comeBack();
+    EXPECT_EQ(plansIn(stage->projects()), plans);
+    add("News");
+    goToOtherComputer();
+    comeBack();
+    Plans next = plans;
+    next["News"] = "";
+    EXPECT_EQ(plansIn(stage->projects()), next);
+}
+
 TEST_F(TwoComputersTest, AnAnswerWaitsForTheNews)
 {
     add("Move", "List Pack");
