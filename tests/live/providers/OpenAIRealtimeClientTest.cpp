@@ -106,6 +106,9 @@ TEST_F(OpenAIRealtimeClientTest, ShowsTheScreenWhereItHelps)
             "message [quillfern screen snapshot] Latest visible screen context for the current "
             "user turn. Reason: hands-free speech started. Do not answer this item by itself."
                 + frame}));
+    client->forgetVideoFrame();
+    hear(speechStarted);
+    EXPECT_EQ(sentTypes(), Events());
 }
 
 TEST_F(OpenAIRealtimeClientTest, AsksForAResponseOnlyWhenNoneIsRunning)

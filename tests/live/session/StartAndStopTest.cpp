@@ -376,6 +376,21 @@ TEST_F(SessionTest, OnlyTheNewestFrameWaitsForASlowLineAndOnlyWhileItMayBeSeen)
     }
 }
 
+TEST_F(SessionTest, TheClientKeepsNoFrameThatShowsTooMuch)
+{
+    goLive();
+    const std::function<void()> changes[] = {[this] { session->shareScreen(7); },
+        [this] { screen.listener->onVisibilityChanged(); },
+        [this] { screen.listener->onStoppedWithError("display gone"); }};
+    for (const auto& happens : changes) {
+        screen.listener->onJPEGFrame("old");
+        client->log.clear();
+        happens();
+        EXPECT_EQ(client->log.value(0), "no frame");
+        run(5s);
+    }
+}
+
 TEST_F(SessionTest, ScreenSharingIsTakenUpOnceMore)
 {
     goLive();
