@@ -161,15 +161,15 @@ std::optional<Items> applyChallengeProgress(
     if (!project) return std::nullopt;
     const QUuid projectID = project->id;
 
-    // Older projects have the weeks alone, and steps may come, go and change their words.
+    // Older projects have the weeks alone, and steps may come, go, move and change their words.
     const Items own = store.planItemsForProject(projectID);
     const Items parts = normalizedPlanItems(challengePlanItems(record, now));
     const auto partsOf = [](const Items& items) {
-        std::set<QString> texts;
+        QStringList texts;
         for (const Item& item : items)
             if (item.parentID)
-                texts.insert(planItemMatchKey(item) + unitSeparator
-                    + normalizedSingleLineText(item.title, 120).value_or(QString()));
+                texts += planItemMatchKey(item) + unitSeparator
+                    + normalizedSingleLineText(item.title, 120).value_or(QString());
         return texts;
     };
     if (!own.empty() && partsOf(own) != partsOf(parts))

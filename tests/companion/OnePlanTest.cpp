@@ -289,6 +289,11 @@ TEST_F(OnePlanTest, TheStepsOfAChallengeCanChange)
     EXPECT_EQ(seen().tasks[2].id, checkpoint().steps[2].id);
     EXPECT_EQ(challenge().completedStepIDs, (std::set{checkpoint().steps[0].id}));
 
+    auto moved = seen().tasks;
+    std::swap(moved[3], moved[4]);
+    change(moved);
+    EXPECT_EQ(seen().tasks, moved);
+
     auto fewer = seen().tasks;
     fewer[1].labelText = "Score them";
     fewer.resize(3);
