@@ -72,9 +72,8 @@ Task<> StorageBootstrap::loadNews(AccountStorage& account, std::stop_token stop)
         const auto known = m_memory.challenges.record(record.id);
         return known && !isOlder(*known, record);
     });
-    // Without a new one, too: the server may have their projects as they were in an earlier week.
-    if (areProjectsNew || !challenges.empty())
-        m_memory.challenges.loadRecords(std::move(challenges));
+    if (!challenges.empty()) m_memory.challenges.loadRecords(std::move(challenges));
+    if (areProjectsNew) m_callbacks.onProjectsLoaded();
     if (const auto sessionID = m_memory.projects.selectedSessionID(); areProjectsNew && sessionID)
         co_await account.loadProjectMessages(*sessionID, m_memory.projects, stop);
 }
