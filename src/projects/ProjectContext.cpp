@@ -86,8 +86,9 @@ QString workingSummary(const QuillfernProject& project)
     const QString summary = valueOf(project.context, summaryKey).value_or(QString());
     QStringList earlier = linesOf(valueOf(project.context, decisionsKey));
     earlier.removeIf([&](const QString& line) { // those that the summary tells itself
-        return summary.startsWith("As of " + line.section(": ", 0, 0))
-            && summary.contains(decisionIn(line));
+        return summary.contains(line)
+            || (summary.startsWith("As of " + line.section(": ", 0, 0))
+                && summary.contains(decisionIn(line)));
     });
     if (earlier.isEmpty()) return summary;
     const QString decided =

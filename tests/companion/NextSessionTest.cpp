@@ -192,11 +192,16 @@ TEST_F(NextSessionTest, WhatWasDecidedStaysKnown)
     expectTold("As of " + days[3] + " — Decided: Leave is asked for by mail — You talked." + before
         + older + "\n");
 
-    // Neither a typed question nor new details change that.
-    companion().projects().applyTurn(companion().memory().atWork.place(),
-        {"How far am I?", "Look", QuillfernWorkingContextPatch{.summaryText = "Half way"}, {}, {}});
-    stage.projects().updateProjectDetails(rota.projectID, {.title = "Rota"}, stage.clock.now());
-    expectTold("Half way" + before + days[3] + ": Leave is asked for by mail; " + older + "\n");
+    // Neither typed questions nor new details change that, nor an answer that repeats it.
+    const QString halfWay =
+        "Half way" + before + days[3] + ": Leave is asked for by mail; " + older;
+    for (const QString& summary : {QString("Half way"), halfWay}) {
+        companion().projects().applyTurn(companion().memory().atWork.place(),
+            {"How far am I?", "Look", QuillfernWorkingContextPatch{.summaryText = summary}, {},
+                {}});
+        stage.projects().updateProjectDetails(rota.projectID, {.title = "Rota"}, stage.clock.now());
+        expectTold(halfWay + "\n");
+    }
 }
 
 TEST_F(NextSessionTest, ATalkThatMovesOnIsSummedUpWhereItWasMoreThanARequestAndGoesOnInTheLast)
