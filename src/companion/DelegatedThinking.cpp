@@ -220,9 +220,8 @@ QString DelegatedThinking::planNote(PlanOutcome outcome)
         return "The app did not apply the planner output, because that plan was changed or deleted "
                "meanwhile; tell the user so. Leave the native plan unchanged.";
     case PlanOutcome::NoRoom:
-        return "The app did not apply the planner output, because this part of the challenge has "
-               "no "
-               "room for it; tell the user so. Leave the native plan unchanged.";
+        return "The app did not apply the planner output, because this part of the "
+               "challenge has no room for it; tell the user so. Leave the native plan unchanged.";
     case PlanOutcome::None:
         break;
     }

@@ -24,7 +24,7 @@ QString outlineOf(const GeminiLiveTodoPlan& plan)
     return lines.join('\n');
 }
 
-bool isGivenUp(const QuillfernProject& project, const ChallengeMilestoneManager& challenges)
+bool isOver(const QuillfernProject& project, const ChallengeMilestoneManager& challenges)
 {
     if (project.sourceType != QuillfernProjectSourceType::ChallengeTemplate) return false;
     const auto record = challenges.record(project.sourceSlug.value_or(QString()));
@@ -63,7 +63,7 @@ std::vector<EarlierWork> earlierWork(const QuillfernProjectStore& store,
     for (const QuillfernProject& other : store.activeProjects()) { // the latest first
         auto plan = visiblePlan(other, store.planItemsForProject(other.id));
         const QString summary = workingSummary(other);
-        if (!other.activeSessionID || isGivenUp(other, challenges)
+        if (!other.activeSessionID || isOver(other, challenges)
             || std::ranges::count(places, other.id, &QuillfernProjectSelection::projectID)
             || (!plan && (summary.isEmpty() || !work.empty())))
             continue;
