@@ -24,7 +24,8 @@ std::optional<QuillfernProjectSelection> ProjectAtWork::selection() const
 WorkPlace ProjectAtWork::place() const
 {
     const auto here = selection();
-    return {here, here ? stepsAtWork(m_store.planItemsForProject(here->projectID)) : PlanItems(),
+    return {here,
+        here && plan() ? stepsAtWork(m_store.planItemsForProject(here->projectID)) : PlanItems(),
         m_talkCount};
 }
 

@@ -7,7 +7,7 @@
 // there.
 struct WorkPlace {
     std::optional<QuillfernProjectSelection> selection;
-    std::vector<QuillfernProjectPlanItem> plan; // the steps at work, as they were then
+    std::vector<QuillfernProjectPlanItem> plan; // the steps at work, as they were seen then
     int talkCount = 0; // how many sessions had been started
 };
 

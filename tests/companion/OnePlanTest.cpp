@@ -385,6 +385,18 @@ TEST_F(OnePlanTest, AChallengeThatRestsGoesOnInALaterTalk)
     EXPECT_EQ(stage->projects().activeProjects().size(), 2);
 }
 
+// The planner isn't told of them, so its list leaves none out.
+TEST_F(OnePlanTest, TheStepsOfAChallengeThatRestsStay)
+{
+    openChallenge();
+    const auto milestones = challenge().milestones;
+    companion().memory().challenges.pause(launch);
+    drawUp(newPlan("Calls", "Call Write"), PlanPurpose::Change);
+    EXPECT_EQ(challenge().milestones, milestones);
+    EXPECT_EQ(titleAtWork(), "Calls");
+    EXPECT_EQ(shownSteps(), "Call Write");
+}
+
 TEST_F(OnePlanTest, TheWeekThatIsNamedIsAtWork)
 {
     openChallenge();
