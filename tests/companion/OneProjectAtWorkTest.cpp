@@ -902,12 +902,10 @@ private:
             Steps changed(steps.begin(), added);
             for (auto& step : changed) step.second |= asked->wish == Finish;
             std::erase_if(changed, [](const auto& step) { return !step.second; });
-            if (asked->wish == Finish || added == steps.end()) {
-                const auto& rest =
-                    asked->wish == Finish ? Steps(added, steps.end()) : asked->brought;
-                changed.insert(changed.end(), rest.begin(), rest.end());
-                steps = changed;
-            }
+            if (asked->wish == Rewrite)
+                changed.insert(changed.end(), asked->brought.begin(), asked->brought.end());
+            changed.insert(changed.end(), added, steps.end());
+            steps = changed;
         }
         if (asked->isTyped && target) expectedWords.emplace(asked->text, *target);
         const auto& project = companion().memory().atWork.project();
