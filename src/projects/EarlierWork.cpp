@@ -50,9 +50,11 @@ bool EarlierWork::isShownAs(const GeminiLiveTodoPlan& list) const
     // A new plan has no ticks, and may be called as the old one was.
     const bool isUnderWay =
         std::ranges::any_of(list.tasks, isComplete, &GeminiLiveTodoTask::status);
-    if (!isUnderWay && (left.empty() || !isSameTitle(plan->titleText, list.titleText)))
-        return false;
-    return isSameList(plan->tasks, list.tasks) || isSameList(left, list.tasks);
+    const bool hasTitle = isSameTitle(plan->titleText, list.titleText);
+    if (!isUnderWay && (left.empty() || !hasTitle)) return false;
+    const bool hasMoreSteps = isUnderWay && hasTitle
+        && !std::ranges::count(matchedSteps(plan->tasks, list.tasks), nullptr);
+    return hasMoreSteps || isSameList(plan->tasks, list.tasks) || isSameList(left, list.tasks);
 }
 
 std::vector<EarlierWork> earlierWork(const QuillfernProjectStore& store,

@@ -112,10 +112,14 @@ TEST_F(EarlierWorkTest, IsGoneOnWithWhereItsPlanIsShown)
         {"under another title", "Ask* Cook Serve", "Ten guests", "Ask* Cook Serve",
             "Ask* Cook Serve"},
         {"all is done", "Ask* Cook*", "Birthday dinner", "Ask* Cook*", "Ask* Cook*"},
+        {"with one more step", "Ask* Cook Serve", "Birthday dinner", "Ask* Cook Decorate Serve",
+            "Ask* Cook Decorate Serve"},
         {"something else", "Ask* Cook Serve", "Garden", "Dig Plant", {}},
         {"something else that goes alike", "Ask Cook Serve", "Wedding", "Ask Cook Serve", {}},
         {"another one of the same name", "Ask* Cook Serve", "Birthday dinner", "Book Pay", {}},
         {"one that shares a step", "Ask* Cook Serve", "Birthday dinner", "Ask Book Serve", {}},
+        {"one that has the steps, too", "Ask* Cook Serve", "Birthday dinner",
+            "Ask Cook Decorate Serve", {}},
         {"the same once more", "Ask* Cook*", "Birthday dinner", "Ask Cook", {}},
     };
     for (const auto& each : cases) {
