@@ -803,6 +803,13 @@ private:
         return tasks;
     }
 
+    // A planner sees nine steps, of which four may lie before the next one.
+    static bool isSeenToTheEnd(const Steps& steps)
+    {
+        const auto next = std::ranges::find(steps, false, &Steps::value_type::second);
+        return steps.size() <= 9 || steps.end() - next <= 5;
+    }
+
     void select() { any(); }
     void resumeAny()
     {
@@ -854,7 +861,9 @@ private:
         const auto current = idAtWork();
         if (!current) return;
         const Steps seen = expected[*current];
-        const Question asked{.wish = seen.empty() ? Plan : Question::Wish(below(3)),
+        const Question asked{.wish = seen.empty() ? Plan
+                : isSeenToTheEnd(seen)            ? Question::Wish(below(3))
+                                                  : Finish,
             .text = "Question " + QString::number(++m_count) + "?",
             .isTyped = !isTalking() || below(2),
             .project = *current,
@@ -945,7 +954,7 @@ private:
     void rewrite()
     {
         const auto current = idAtWork();
-        if (!current || expected[*current].empty()) return;
+        if (!current || expected[*current].empty() || !isSeenToTheEnd(expected[*current])) return;
         Steps& steps = expected[*current];
         std::erase_if(steps, [](const auto& step) { return !step.second; });
         const Steps added = newSteps();
