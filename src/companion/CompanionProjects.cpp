@@ -283,9 +283,11 @@ std::optional<Selection> CompanionProjects::ownerOf(
     if (isTelling(plan.titleText))
         std::ranges::copy_if(places, std::back_inserter(named),
             [&](const Selection& place) { return isTitleOf(place.projectID, plan.titleText); });
-    for (const Selection& place : named)
-        if (areStepsOf(planMeantBy(plan.tasks, place.projectID), plan.tasks)) return place;
-    if (!named.empty()) return named.front();
+    const auto likeness = [&](const Selection& place) {
+        const PlanItems own = planMeantBy(plan.tasks, place.projectID);
+        return areStepsOf(own, plan.tasks) ? knownSteps(own, plan.tasks) : 0;
+    };
+    if (!named.empty()) return *std::ranges::max_element(named, {}, likeness);
     // If none is, which one is alike?
     const auto alike = std::ranges::find_if(
         places, [&](const Selection& place) { return isAlike(place, plan, author); });

@@ -310,13 +310,17 @@ PlanItems itemsOf(const PlanSteps& steps, const QString& planTitle, const QDateT
     return items;
 }
 
-bool areStepsOf(const PlanItems& items, const PlanSteps& steps)
+std::ptrdiff_t knownSteps(const PlanItems& items, const PlanSteps& steps)
 {
     const PlanSteps known = stepsOf(items);
-    const auto isKnown = [&](const Step& step) {
+    return std::ranges::count_if(steps, [&](const Step& step) {
         return std::ranges::any_of(known, [&](const Step& one) { return isSameStep(one, step); });
-    };
-    return !steps.empty() && 2 * std::ranges::count_if(steps, isKnown) >= std::ssize(steps);
+    });
+}
+
+bool areStepsOf(const PlanItems& items, const PlanSteps& steps)
+{
+    return !steps.empty() && 2 * knownSteps(items, steps) >= std::ssize(steps);
 }
 
 bool leavesOutOpenSteps(const PlanItems& items, const PlanSteps& list)

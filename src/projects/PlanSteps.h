@@ -27,8 +27,10 @@ std::optional<GeminiLiveTodoPlan> visiblePlan(
 
 PlanItems itemsOf(const PlanSteps& steps, const QString& planTitle, const QDateTime& now);
 
-// Whether at least half of the steps are the plan's own, perhaps in slightly other words. Ids such
-// as "2" prove nothing: every plan of a model has them.
+// How many steps are the plan's own, perhaps in slightly other words. Ids such as "2" prove
+// nothing: every plan of a model has them.
+std::ptrdiff_t knownSteps(const PlanItems& items, const PlanSteps& steps);
+// Whether at least half of them are.
 bool areStepsOf(const PlanItems& items, const PlanSteps& steps);
 // Whether some would go if the list were the plan from now on.
 bool leavesOutOpenSteps(const PlanItems& items, const PlanSteps& list);

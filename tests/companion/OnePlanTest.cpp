@@ -551,13 +551,17 @@ TEST_F(OnePlanTest, AnotherWeekIsAnotherPlan)
 
 TEST_F(OnePlanTest, LastWeeksPlanIsShownAgain)
 {
-    resume(add("Weekly plan", "Clean* Shop"));
-    drawUp(newPlan("Weekly plan", "Paint Rest"), PlanPurpose::New);
-    EXPECT_EQ(shownSteps(), "Paint Rest");
-    WorkFixture::show("Weekly plan", "Clean* Shop");
-    EXPECT_EQ(shownSteps(), "Clean* Shop");
-    WorkFixture::show("Weekly plan", "Paint Rest");
-    EXPECT_EQ(shownSteps(), "Paint Rest");
+    for (const char* next : {"Paint Rest", "Shop Rest"}) {
+        SCOPED_TRACE(next);
+        companion().projects().deleteAllProjects();
+        resume(add("Weekly plan", "Clean* Shop"));
+        drawUp(newPlan("Weekly plan", next), PlanPurpose::New);
+        EXPECT_EQ(shownSteps(), next);
+        WorkFixture::show("Weekly plan", "Clean* Shop");
+        EXPECT_EQ(shownSteps(), "Clean* Shop");
+        WorkFixture::show("Weekly plan", next);
+        EXPECT_EQ(shownSteps(), next);
+    }
 }
 
 TEST_F(OnePlanTest, StepsThatDifferInTheirNumbersAreTwo)
