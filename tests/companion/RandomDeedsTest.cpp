@@ -195,8 +195,10 @@ private:
         if (m_ofThisTalk.empty()) return;
         const auto plan = m_ofThisTalk[below(m_ofThisTalk.size())];
         // As it was when it was new: whoever isn't through with it keeps what is done.
-        const auto owner = std::ranges::find_if(expected,
-            [&](const auto& project) { return project.second.contains(plan.tasks[0].labelText); });
+        const auto owner = std::ranges::find_if(expected, [&](const auto& project) {
+            return std::ranges::all_of(plan.tasks,
+                [&](const auto& task) { return project.second.contains(task.labelText); });
+        });
         if (owner == expected.end()) return;
         const bool isFinished =
             std::ranges::all_of(owner->second, [](const auto& step) { return step.second; });
