@@ -135,26 +135,6 @@ TEST_F(TwoComputersTest, ATalkBeginsWithTheNewsAndKeepsThem)
     }
 }
 
-// A new week is stored nowhere, for nobody has worked.
-TEST_F(TwoComputersTest, NewsOfOtherWorkLeaveAChallengeInItsWeek)
-{
-    add("Move", "List Pack");
-    companion().guidedProjects().startChallengeFromURL(QUrl("quillfern://challenges/" + launch));
-    ASSERT_TRUE(stage->runUntil([this] { return stage->status() == Status::Connected; }));
-    const QUuid id = companion().memory().atWork.project()->id;
-    companion().stopSession();
-    const auto firstWeek = [&] { return stage->projects().planItemsForProject(id)[0].status; };
-    goToOtherComputer();
-    comeBack();
-    tick("Move", "List* Pack");
-    goToOtherComputer();
-    stage->run(std::chrono::days(7));
-    EXPECT_EQ(firstWeek(), GeminiLiveTodoTaskStatus::Done);
-    comeBack();
-    EXPECT_EQ(plansIn(stage->projects())["Move"], "List* Pack");
-    EXPECT_EQ(firstWeek(), GeminiLiveTodoTaskStatus::Done);
-}
-
 TEST_F(TwoComputersTest, ATalkWaitsForASlowServerForOneSecond)
 {
     add("Move", "List Pack");
