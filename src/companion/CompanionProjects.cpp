@@ -336,7 +336,8 @@ bool CompanionProjects::isAlike(
     // The first one may just have been finished.
     return author == Author::LiveModel
         && (isSameList(left, plan.tasks)
-            || std::ranges::equal(left | std::views::drop(1), plan.tasks, isSameStep));
+            || std::ranges::equal(left | std::views::drop(1), plan.tasks, isSameStep)
+            || goesOnWith(seen, plan));
 }
 
 PlanItems CompanionProjects::planMeantBy(const PlanSteps& list, QUuid projectID) const

@@ -51,7 +51,8 @@ bool EarlierWork::isShownAs(const GeminiLiveTodoPlan& list) const
     const bool isUnderWay =
         std::ranges::any_of(list.tasks, isComplete, &GeminiLiveTodoTask::status);
     const bool hasTitle = isSameTitle(plan->titleText, list.titleText);
-    if (!isUnderWay && (left.empty() || !hasTitle)) return false;
+    if (!isUnderWay && (left.empty() || (!hasTitle && !goesOnWith(plan->tasks, list))))
+        return false;
     const bool hasMoreSteps = isUnderWay && hasTitle
         && !std::ranges::count(matchedSteps(plan->tasks, list.tasks), nullptr);
     return hasMoreSteps || isSameList(plan->tasks, list.tasks) || isSameList(left, list.tasks);

@@ -323,6 +323,14 @@ bool areStepsOf(const PlanItems& items, const PlanSteps& steps)
     return !steps.empty() && 2 * knownSteps(items, steps) >= std::ssize(steps);
 }
 
+bool goesOnWith(const PlanSteps& steps, const GeminiLiveTodoPlan& list)
+{
+    auto current = std::ranges::find(list.tasks, list.activeTaskID, &Step::id);
+    if (current == list.tasks.end()) current = std::ranges::find(list.tasks, Active, &Step::status);
+    return current != list.tasks.end() && current != list.tasks.begin()
+        && std::ranges::equal(steps, list.tasks, {}, &Step::labelText, &Step::labelText);
+}
+
 bool leavesOutOpenSteps(const PlanItems& items, const PlanSteps& list)
 {
     const StepMatches matches = matchedSteps(stepsOf(items), list);

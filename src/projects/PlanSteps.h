@@ -32,6 +32,9 @@ PlanItems itemsOf(const PlanSteps& steps, const QString& planTitle, const QDateT
 std::ptrdiff_t knownSteps(const PlanItems& items, const PlanSteps& steps);
 // Whether at least half of them are.
 bool areStepsOf(const PlanItems& items, const PlanSteps& steps);
+// Whether a list repeats the steps word for word and is behind the first one. Then it is no new
+// plan, though a model may have forgotten the ticks.
+bool goesOnWith(const PlanSteps& steps, const GeminiLiveTodoPlan& list);
 // Whether some would go if the list were the plan from now on.
 bool leavesOutOpenSteps(const PlanItems& items, const PlanSteps& list);
 

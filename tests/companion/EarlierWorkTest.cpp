@@ -111,6 +111,8 @@ TEST_F(EarlierWorkTest, IsGoneOnWithWhereItsPlanIsShown)
             "Ask* Cook Serve"},
         {"under another title", "Ask* Cook Serve", "Ten guests", "Ask* Cook Serve",
             "Ask* Cook Serve"},
+        {"without its tick, under another title", "Ask* Cook Serve", "Ten guests",
+            "Ask >Cook Serve", "Ask* Cook Serve"},
         {"all is done", "Ask* Cook*", "Birthday dinner", "Ask* Cook*", "Ask* Cook*"},
         {"with one more step", "Ask* Cook Serve", "Birthday dinner", "Ask* Cook Decorate Serve",
             "Ask* Cook Decorate Serve"},
@@ -121,6 +123,8 @@ TEST_F(EarlierWorkTest, IsGoneOnWithWhereItsPlanIsShown)
         {"one that has the steps, too", "Ask* Cook Serve", "Birthday dinner",
             "Ask Cook Decorate Serve", {}},
         {"the same once more", "Ask* Cook*", "Birthday dinner", "Ask Cook", {}},
+        {"another one that is under way", "Ask* Send-bill-Miller", "Baker", "Ask >Send-bill-Baker",
+            {}},
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(each.name);
@@ -132,7 +136,8 @@ TEST_F(EarlierWorkTest, IsGoneOnWithWhereItsPlanIsShown)
         const bool hasGoneBack = each.stepsAfterwards.has_value();
         EXPECT_EQ(companion().memory().atWork.is(dinner.projectID), hasGoneBack);
         EXPECT_EQ(stage->projects().projects().size(), hasGoneBack ? 1 : 2);
-        EXPECT_EQ(shownSteps(), each.stepsAfterwards.value_or(each.shownSteps));
+        EXPECT_EQ(
+            shownSteps(), each.stepsAfterwards.value_or(QString(each.shownSteps).remove('>')));
         companion().stopSession();
         stage->run();
         QStringList steps;

@@ -21,12 +21,17 @@ inline Plans plansIn(const QuillfernProjectStore& store)
     return plans;
 }
 
+// ">" stands before the step that is under way.
 inline GeminiLiveTodoPlan planOf(const QString& title, const QString& steps)
 {
     GeminiLiveTodoPlan plan{.titleText = title};
     for (QString step : steps.split(' ')) {
         const bool isDone = step.endsWith('*');
         if (isDone) step.chop(1);
+        if (step.startsWith('>')) {
+            step.remove(0, 1);
+            plan.activeTaskID = QString::number(plan.tasks.size() + 1);
+        }
         plan.tasks.push_back({.id = QString::number(plan.tasks.size() + 1),
             .labelText = step,
             .status = isDone ? GeminiLiveTodoTaskStatus::Done : GeminiLiveTodoTaskStatus::Pending});
