@@ -425,7 +425,7 @@ bool CompanionProjects::isGivenUp(QUuid projectID) const
 bool CompanionProjects::wasLeftInThisTalk(QUuid projectID) const
 {
     const auto challenge = challengeOf(projectID);
-    const auto start = m_recorder.startOfSession();
+    const auto start = m_services.memory.atWork.startOfTalk();
     if (!challenge || !start) return false;
     return (isGivenUp(projectID) ? challenge->updatedAt : challenge->pausedAt) >= start;
 }

@@ -41,7 +41,7 @@ bool LiveMode::startLiveMode(WhenRunning whenRunning, const std::optional<Select
         qWarning("⚠️ Gemini Live starting without hold-to-talk shortcuts - accessibility "
                  "permission required");
     if (isRunning) m_services.session.restartSession();
-    atWork.beginSession(*place);
+    atWork.beginSession(*place, now);
     if (m_madeForSession != place->projectID) dropUntouchedProject();
     m_isDisposable = m_madeForSession.has_value();
     m_projects.takeUpChallenge(
@@ -74,7 +74,7 @@ void LiveMode::moveLiveSessionIfRunning(const Selection& place)
     if (m_services.session.state().status() == Status::Stopping) m_placeAfterSummary = place;
     if (!m_services.session.isRunning()) return;
     m_services.session.restartSession();
-    m_services.memory.atWork.beginSession(place);
+    m_services.memory.atWork.beginSession(place, m_services.clock.now());
 }
 
 Task<> LiveMode::followDays(std::stop_token stop)

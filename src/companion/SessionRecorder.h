@@ -22,10 +22,6 @@ public:
     bool goOnInProjectAtWork();
     // Where the session was before, the latest first.
     std::vector<QuillfernProjectSelection> placesOfSession() const;
-    std::optional<QDateTime> startOfSession() const
-    {
-        return m_draft ? std::optional(m_draft->startedAt) : std::nullopt;
-    }
 
     // Gives a project and its session their first names.
     void nameIfUntitled(

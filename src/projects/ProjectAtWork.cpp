@@ -29,9 +29,10 @@ WorkPlace ProjectAtWork::place() const
         m_talkCount};
 }
 
-void ProjectAtWork::beginSession(const QuillfernProjectSelection& selection)
+void ProjectAtWork::beginSession(const QuillfernProjectSelection& selection, const QDateTime& now)
 {
     ++m_talkCount;
+    m_talkStart = now;
     moveSession(selection);
 }
 

@@ -30,7 +30,9 @@ public:
     WorkPlace place() const;
     bool hasTalkBegunSince(const WorkPlace& place) const { return place.talkCount != m_talkCount; }
 
-    void beginSession(const QuillfernProjectSelection& selection);
+    void beginSession(const QuillfernProjectSelection& selection, const QDateTime& now);
+    // The talk is the same after a new connection.
+    std::optional<QDateTime> startOfTalk() const { return m_session ? m_talkStart : std::nullopt; }
     // The same talk goes on in another project.
     void moveSession(const QuillfernProjectSelection& selection);
     // The project of the session stays at work.
@@ -44,5 +46,6 @@ private:
     const ChallengeMilestoneManager& m_challenges;
     std::optional<QuillfernProjectSelection> m_session;
     int m_talkCount = 0;
+    std::optional<QDateTime> m_talkStart;
     std::vector<Observation> m_observations;
 };

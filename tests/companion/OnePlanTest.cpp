@@ -356,7 +356,13 @@ TEST_F(OnePlanTest, AChallengeThatRestsGoesOnInALaterTalk)
     const auto plan = seen();
     const auto place = *companion().memory().atWork.selection();
     auto& challenges = companion().memory().challenges;
+    const auto connectAnew = [this] { // as the panel does behind each click
+        stage->run(1s);
+        companion().session().restartSession();
+        stage->run(1s);
+    };
     challenges.pause(launch);
+    connectAnew();
     show(plan); // models repeat their lists
     EXPECT_EQ(challenge().status, ChallengeStatus::Paused);
     companion().stopSession();
@@ -380,6 +386,7 @@ TEST_F(OnePlanTest, AChallengeThatRestsGoesOnInALaterTalk)
     EXPECT_EQ(stage->shown().plan.planTasks, plan.tasks);
 
     challenges.archive(launch);
+    connectAnew();
     show(plan);
     EXPECT_EQ(challenge().status, ChallengeStatus::Archived);
     EXPECT_EQ(stage->projects().activeProjects().size(), 2);

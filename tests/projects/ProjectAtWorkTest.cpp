@@ -36,7 +36,7 @@ TEST_F(ProjectAtWorkTest, IsTheSessionsElseTheSelectedOne)
     const Selection other = add("Other");
     EXPECT_EQ(planAtWork(), "Other's step");
     store.selectProject(blog.projectID);
-    atWork.beginSession(blog);
+    atWork.beginSession(blog, at(0));
     store.selectProject(other.projectID); // only a look
     EXPECT_EQ(atWork.selection(), blog);
     EXPECT_EQ(planAtWork(), "Blog's step");
@@ -52,7 +52,7 @@ TEST_F(ProjectAtWorkTest, IsNoneWhenTheSessionsWasDeleted)
 {
     const Selection other = add("Other");
     const Selection blog = add("Blog");
-    atWork.beginSession(blog);
+    atWork.beginSession(blog, at(0));
     store.removeProject(blog.projectID);
     EXPECT_EQ(atWork.selection(), std::nullopt);
     EXPECT_EQ(titleAtWork() + planAtWork(), "nonenone");
