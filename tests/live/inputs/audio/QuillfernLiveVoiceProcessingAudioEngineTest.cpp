@@ -232,7 +232,8 @@ TEST(VoiceProcessingAudioEngine, leavesNothingOpenInWhateverOrderItIsUsed)
         for (int step = 0; step < 10; ++step) steps[random() % steps.size()]();
         streamer.stop();
         playback.shutDown();
-        ASSERT_EQ(threadCount(), threadsBefore) << round;
+        // The kernel lists a thread for a moment after it was joined.
+        ASSERT_TRUE(waitUntil([&] { return threadCount() == threadsBefore; })) << round;
         if (round % 20 == 0) expectNothingOpen();
     }
     expectNothingOpen();
