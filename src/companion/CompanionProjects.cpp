@@ -1,9 +1,7 @@
 #include "CompanionProjects.h"
 
 #include "base/Localized.h"
-#include "base/Text.h"
 #include "challenges/ChallengeLimits.h"
-#include "memory/LooseComparison.h"
 #include "memory/WorkingContextNormalization.h"
 #include "projects/ChallengePlanItems.h"
 #include "projects/EarlierWork.h"
@@ -13,6 +11,7 @@
 using Item = QuillfernProjectPlanItem;
 using Selection = QuillfernProjectSelection;
 using Action = QuillfernWorkingPlanPatchAction;
+using Author = PlanOwners::Author;
 
 static bool isChallenge(const std::optional<QuillfernProject>& project)
 {
@@ -27,22 +26,10 @@ static bool hasRoomFor(const PlanItems& changed, const PlanItems& part)
         && changed.size() <= std::max<std::size_t>(part.size(), ChallengeLimits::steps);
 }
 
-static bool isUnderWay(const PlanSteps& list)
-{
-    return std::ranges::any_of(list, [](const GeminiLiveTodoTask& step) {
-        return isComplete(step.status) || step.status == GeminiLiveTodoTaskStatus::Blocked;
-    });
-}
-
-// Whether a title tells which plan is meant.
-static bool isTelling(const std::optional<QString>& title)
-{
-    return title && normalizedPlanTitle(*title) != normalizedPlanTitle({});
-}
-
 CompanionProjects::CompanionProjects(const CompanionServices& services, SessionRecorder& recorder)
     : m_services(services)
     , m_recorder(recorder)
+    , m_owners(services.memory)
 {
     // Of an earlier version, which kept plans without a project.
     m_services.storage.callbacks.onPlanWithoutProject = [this](const auto& context) {
@@ -97,7 +84,7 @@ Selection CompanionProjects::addPlannedProject(const QuillfernProjectDetails& de
     const PlanItems old = known ? planOf(known->id) : PlanItems();
     const GeminiLiveTodoPlan drawn{details.title, {}, normalizedSteps(plan.steps)};
     const bool isSame = !isChallenge(known) && areStepsOf(old, drawn.tasks)
-        && ownerOf(drawn, {{known->id, {}}}, Author::PlannerOfNewPlan);
+        && m_owners.ownerOf(drawn, {{known->id, {}}}, Author::PlannerOfNewPlan);
     if (!isSame && (!details.sourceSlug || !old.empty()))
         return addProject(details, patchedItems({}, plan, {}, now));
     const auto place =
@@ -113,7 +100,7 @@ void CompanionProjects::renameProject(QUuid id, const QString& title)
     const auto former = store.project(id);
     const auto renamed = store.renameProject(id, title, now);
     if (!renamed) return;
-    m_formerTitles[id] += former->title;
+    m_owners.noteFormerTitle(id, former->title);
     m_services.storage.syncProject(*renamed);
     const PlanItems plan = store.planItemsForProject(id);
     if (planTitle(plan).value_or(QString()).compare(former->title, Qt::CaseInsensitive) == 0)
@@ -217,11 +204,11 @@ CompanionProjects::Landing CompanionProjects::applyPatch(const WorkPlace& asked,
     const auto author = purpose == PlanPurpose::New ? Author::PlannerOfNewPlan : Author::Planner;
     const bool isForOwnPlan =
         purpose ? purpose == PlanPurpose::Change : patch.action == Action::Update;
-    const bool isGivenUp = project && this->isGivenUp(project->id);
+    const bool isGivenUp = project && m_owners.isGivenUp(project->id);
     Selection place;
     if (drawn.tasks.empty() || finishesPlan(patch)
         || (!asked.plan.empty() && !isGivenUp
-            && (isForOwnPlan || ownerOf(drawn, {*asked.selection}, author)))) {
+            && (isForOwnPlan || m_owners.ownerOf(drawn, {*asked.selection}, author)))) {
         const PlanItems steps = project ? planOf(project->id) : PlanItems();
         const auto changed =
             project && !isGivenUp ? patchedSince(asked.plan, steps, patch, now) : std::nullopt;
@@ -248,9 +235,10 @@ void CompanionProjects::showPlan(const GeminiLiveTodoPlan& plan, News news)
                 QuillfernProjectSourceType::ChallengeTemplate, challenge->challengeID);
             project && project->activeSessionID)
             places.push_back({project->id, *project->activeSessionID});
-    if (const auto place = ownerOf(plan, places, Author::LiveModel)) {
+    if (const auto place = m_owners.ownerOf(plan, places, Author::LiveModel)) {
         if (!atWork.is(place->projectID)) goOnIn(*place);
-        if (!atWork.plan() && !wasLeftInThisTalk(place->projectID)) takeUpChallenge(Paused::Resume);
+        if (!atWork.plan() && !m_owners.wasLeftInThisTalk(place->projectID))
+            takeUpChallenge(Paused::Resume);
         PlanItems steps = planOf(place->projectID);
         if (isChallenge(atWork.project()))
             steps = stepsMeantBy(
@@ -261,108 +249,13 @@ void CompanionProjects::showPlan(const GeminiLiveTodoPlan& plan, News news)
     } else {
         // Models repeat the list of what is gone, too.
         const bool isDeleted = !atWork.project() && areStepsOf(m_deletedPlan, plan.tasks);
-        const bool isGivenUp = std::ranges::any_of(places, [&](const Selection& place) {
-            return this->isGivenUp(place.projectID) && wasLeftInThisTalk(place.projectID)
-                && areStepsOf(planMeantBy(plan.tasks, place.projectID), plan.tasks);
-        });
-        if (news == News::None || isDeleted || isGivenUp) return;
+        if (news == News::None || isDeleted || m_owners.isJustGivenUp(plan, places)) return;
         startPlan(atWork.place(), plan.titleText,
             itemsOf(plan.tasks, plan.titleText, m_services.clock.now()));
     }
     if (const auto& shown = atWork.plan())
         m_services.memory.workingContext.notePlan(shown->titleText);
     m_services.bar.presentPlan();
-}
-
-std::optional<Selection> CompanionProjects::ownerOf(
-    const GeminiLiveTodoPlan& plan, std::vector<Selection> places, Author author) const
-{
-    std::erase_if(places, [&](const Selection& place) { return !mayOwn(place, plan, author); });
-    // Is one of them named? This week's plan may be called as last week's, so the steps go first.
-    std::vector<Selection> named;
-    if (isTelling(plan.titleText))
-        std::ranges::copy_if(places, std::back_inserter(named),
-            [&](const Selection& place) { return isTitleOf(place.projectID, plan.titleText); });
-    const auto likeness = [&](const Selection& place) {
-        const PlanItems own = planMeantBy(plan.tasks, place.projectID);
-        return areStepsOf(own, plan.tasks) ? knownSteps(own, plan.tasks) : 0;
-    };
-    if (!named.empty()) return *std::ranges::max_element(named, {}, likeness);
-    // If none is, which one is alike?
-    const auto alike = std::ranges::find_if(
-        places, [&](const Selection& place) { return isAlike(place, plan, author); });
-    return alike == places.end() ? std::nullopt : std::optional(*alike);
-}
-
-bool CompanionProjects::mayOwn(
-    const Selection& place, const GeminiLiveTodoPlan& plan, Author author) const
-{
-    const auto project = m_services.memory.projects.activeProject(place.projectID);
-    if (!project || isGivenUp(place.projectID)) return false;
-    const PlanItems own = planMeantBy(plan.tasks, place.projectID);
-    if (own.empty()) return false;
-    if (std::ranges::equal(visiblePlan(*project, own)->tasks, plan.tasks, isSameStep)) return true;
-    if (author == Author::PlannerOfNewPlan) return false;
-    // A finished plan begins anew only as a whole. But one step may not have been done after all.
-    if (!isUnderWay(plan.tasks) && std::ranges::all_of(own, isComplete, &Item::status))
-        return plan.tasks.size() == 1 && areStepsOf(own, plan.tasks);
-    // The live model takes no steps away. A planner does, which has to show that it knows the plan.
-    return author == Author::LiveModel || !leavesOutOpenSteps(own, plan.tasks)
-        || (isUnderWay(plan.tasks) && isTitleOf(place.projectID, plan.titleText)
-            && areStepsOf(own, plan.tasks));
-}
-
-bool CompanionProjects::isAlike(
-    const Selection& place, const GeminiLiveTodoPlan& plan, Author author) const
-{
-    const auto project = *m_services.memory.projects.project(place.projectID);
-    const auto& challenge = m_services.memory.challenges.activeChallenge();
-    if (author == Author::LiveModel && m_services.memory.atWork.is(place.projectID)
-        && isChallenge(project) && challenge && challenge->challengeID == project.sourceSlug
-        && planBelongsToChallenge(plan, *challenge))
-        return true;
-
-    const PlanItems own = planMeantBy(plan.tasks, place.projectID);
-    const auto seen = visiblePlan(project, own)->tasks;
-    // Models word a title anew each time. But a plan that is new has not been worked on.
-    const bool mayBeNew = isTelling(plan.titleText)
-        && isTelling(planTitle(own).value_or(project.title)) && !isUnderWay(plan.tasks);
-    if (!mayBeNew) return isSameList(seen, plan.tasks) || areStepsOf(own, plan.tasks);
-    PlanSteps left = seen;
-    std::erase_if(left, [](const auto& step) { return isComplete(step.status); });
-    if (left.empty()) // a guide is begun each week
-        return project.sourceType == QuillfernProjectSourceType::GuidedTemplate
-            && isSameList(seen, plan.tasks);
-    // The first one may just have been finished.
-    return author == Author::LiveModel
-        && (isSameList(left, plan.tasks)
-            || std::ranges::equal(left | std::views::drop(1), plan.tasks, isSameStep)
-            || goesOnWith(seen, plan));
-}
-
-PlanItems CompanionProjects::planMeantBy(const PlanSteps& list, QUuid projectID) const
-{
-    const auto& store = m_services.memory.projects;
-    if (isChallenge(store.project(projectID))) {
-        PlanItems meant = stepsMeantBy(list, store.planItemsForProject(projectID));
-        if (std::ranges::any_of(meant, isComplete, &Item::status)) return meant;
-    }
-    return planOf(projectID);
-}
-
-bool CompanionProjects::isTitleOf(QUuid projectID, const QString& title) const
-{
-    QStringList known{m_services.memory.projects.project(projectID)->title};
-    if (const auto own = planTitle(planOf(projectID))) {
-        if (!isTelling(own)) return false;
-        known += *own;
-    }
-    if (const auto former = m_formerTitles.find(projectID); former != m_formerTitles.end())
-        known += former->second;
-    return std::ranges::any_of(known, [&](const QString& one) {
-        return isSameTitle(one, title)
-            || isSameTitle(firstCharacters(one, GeminiLiveTodoPlan::titleLength), title);
-    });
 }
 
 Selection CompanionProjects::startPlan(const WorkPlace& asked, const QString& title, PlanItems plan)
@@ -384,7 +277,7 @@ GeminiLiveTodoPlan CompanionProjects::goBackIfMeant(const GeminiLiveTodoPlan& sh
     const auto& memory = m_services.memory;
     auto places = m_recorder.placesOfSession();
     if (const auto here = memory.atWork.selection()) places.push_back(*here);
-    if (ownerOf(shown, places, Author::LiveModel)) return shown; // it is this talk's own
+    if (m_owners.ownerOf(shown, places, Author::LiveModel)) return shown; // it is this talk's own
     const auto work = earlierWork(memory.projects, memory.challenges, places);
     const auto earlier = std::ranges::find_if(
         work, [&shown](const EarlierWork& one) { return one.isShownAs(shown); });
@@ -406,34 +299,10 @@ void CompanionProjects::goOnIn(const Selection& selection)
     m_services.bar.change(leaveFormerProject);
 }
 
-std::optional<ChallengeRecord> CompanionProjects::challengeOf(QUuid projectID) const
-{
-    const auto project = m_services.memory.projects.project(projectID);
-    return isChallenge(project)
-        ? m_services.memory.challenges.record(project->sourceSlug.value_or(QString()))
-        : std::nullopt;
-}
-
-bool CompanionProjects::isGivenUp(QUuid projectID) const
-{
-    const auto challenge = challengeOf(projectID);
-    return challenge
-        && (challenge->status == ChallengeStatus::Archived
-            || challenge->status == ChallengeStatus::Abandoned);
-}
-
-bool CompanionProjects::wasLeftInThisTalk(QUuid projectID) const
-{
-    const auto challenge = challengeOf(projectID);
-    const auto start = m_services.memory.atWork.startOfTalk();
-    if (!challenge || !start) return false;
-    return (isGivenUp(projectID) ? challenge->updatedAt : challenge->pausedAt) >= start;
-}
-
 void CompanionProjects::takeUpChallenge(Paused paused)
 {
     const auto& project = m_services.memory.atWork.project();
-    const auto challenge = project ? challengeOf(project->id) : std::nullopt;
+    const auto challenge = project ? m_owners.challengeOf(project->id) : std::nullopt;
     if (!challenge || !isCurrentWork(challenge->status)) return;
     if (challenge->status == ChallengeStatus::Active || paused == Paused::Resume)
         m_services.memory.challenges.startChallenge(*challenge);

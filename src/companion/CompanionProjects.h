@@ -1,11 +1,12 @@
 #pragma once
 
+#include "PlanOwners.h"
 #include "SessionRecorder.h"
 #include "projects/PlanSteps.h"
 
 // Makes, changes and deletes the user's projects, and stores that, too. A plan is one project, and
 // a project one plan. Whoever brings a plan (the live model, an answer of the backend, a challenge)
-// is asked two things: whose plan it is, by ownerOf(), and what it changes, by the functions in
+// is asked two things: whose plan it is, by PlanOwners, and what it changes, by the functions in
 // PlanSteps.h. A new plan gets a project of its own, which is at work from then on, unless the user
 // has gone on to something else.
 class CompanionProjects {
@@ -84,20 +85,6 @@ private:
     Landing applyPatch(const WorkPlace& asked, const QuillfernWorkingPlanPatch& patch,
         std::optional<PlanPurpose> purpose);
 
-    // Whose plan is it? That of one of these places, or nobody's yet: then it is a new one. In
-    // doubt it is another plan, for a second project can be deleted, and lost work stays lost.
-    enum class Author { LiveModel, Planner, PlannerOfNewPlan };
-    std::optional<Selection> ownerOf(
-        const GeminiLiveTodoPlan& plan, std::vector<Selection> places, Author author) const;
-    bool mayOwn(const Selection& place, const GeminiLiveTodoPlan& plan, Author author) const;
-    bool isAlike(const Selection& place, const GeminiLiveTodoPlan& plan, Author author) const;
-    bool isTitleOf(QUuid projectID, const QString& title) const;
-    // Of a challenge the part that the list is about, if it is under way; else the steps at work.
-    PlanItems planMeantBy(const PlanSteps& list, QUuid projectID) const;
-    // The challenge that this is the project of.
-    std::optional<ChallengeRecord> challengeOf(QUuid projectID) const;
-    bool isGivenUp(QUuid projectID) const;
-    bool wasLeftInThisTalk(QUuid projectID) const;
     // A new plan gets a project of its own, unless there is one without a plan.
     Selection startPlan(const WorkPlace& asked, const QString& title, PlanItems plan);
 
@@ -109,6 +96,6 @@ private:
 
     const CompanionServices& m_services;
     SessionRecorder& m_recorder;
+    PlanOwners m_owners;
     PlanItems m_deletedPlan; // of the session's project: the model may still go on with it
-    std::map<QUuid, QStringList> m_formerTitles; // of renamed projects: it may still use them
 };

@@ -1,0 +1,146 @@
+#include "PlanOwners.h"
+
+#include "base/Text.h"
+#include "memory/LooseComparison.h"
+#include "memory/WorkingContextNormalization.h"
+
+#include <ranges>
+
+using Item = QuillfernProjectPlanItem;
+using Selection = QuillfernProjectSelection;
+
+static bool isUnderWay(const PlanSteps& list)
+{
+    return std::ranges::any_of(list, [](const GeminiLiveTodoTask& step) {
+        return isComplete(step.status) || step.status == GeminiLiveTodoTaskStatus::Blocked;
+    });
+}
+
+// Whether a title tells which plan is meant.
+static bool isTelling(const std::optional<QString>& title)
+{
+    return title && normalizedPlanTitle(*title) != normalizedPlanTitle({});
+}
+
+std::optional<Selection> PlanOwners::ownerOf(
+    const GeminiLiveTodoPlan& plan, std::vector<Selection> places, Author author) const
+{
+    std::erase_if(places, [&](const Selection& place) { return !mayOwn(place, plan, author); });
+    // Is one of them named? This week's plan may be called as last week's, so the steps go first.
+    std::vector<Selection> named;
+    if (isTelling(plan.titleText))
+        std::ranges::copy_if(places, std::back_inserter(named),
+            [&](const Selection& place) { return isTitleOf(place.projectID, plan.titleText); });
+    const auto likeness = [&](const Selection& place) {
+        const PlanItems own = planMeantBy(plan.tasks, place.projectID);
+        return areStepsOf(own, plan.tasks) ? knownSteps(own, plan.tasks) : 0;
+    };
+    if (!named.empty()) return *std::ranges::max_element(named, {}, likeness);
+    // If none is, which one is alike?
+    const auto alike = std::ranges::find_if(
+        places, [&](const Selection& place) { return isAlike(place, plan, author); });
+    return alike == places.end() ? std::nullopt : std::optional(*alike);
+}
+
+bool PlanOwners::isJustGivenUp(
+    const GeminiLiveTodoPlan& plan, const std::vector<Selection>& places) const
+{
+    return std::ranges::any_of(places, [&](const Selection& place) {
+        return isGivenUp(place.projectID) && wasLeftInThisTalk(place.projectID)
+            && areStepsOf(planMeantBy(plan.tasks, place.projectID), plan.tasks);
+    });
+}
+
+bool PlanOwners::mayOwn(const Selection& place, const GeminiLiveTodoPlan& plan, Author author) const
+{
+    const auto project = m_memory.projects.activeProject(place.projectID);
+    if (!project || isGivenUp(place.projectID)) return false;
+    const PlanItems own = planMeantBy(plan.tasks, place.projectID);
+    if (own.empty()) return false;
+    if (std::ranges::equal(visiblePlan(*project, own)->tasks, plan.tasks, isSameStep)) return true;
+    if (author == Author::PlannerOfNewPlan) return false;
+    // A finished plan begins anew only as a whole. But one step may not have been done after all.
+    if (!isUnderWay(plan.tasks) && std::ranges::all_of(own, isComplete, &Item::status))
+        return plan.tasks.size() == 1 && areStepsOf(own, plan.tasks);
+    // The live model takes no steps away. A planner does, which has to show that it knows the plan.
+    return author == Author::LiveModel || !leavesOutOpenSteps(own, plan.tasks)
+        || (isUnderWay(plan.tasks) && isTitleOf(place.projectID, plan.titleText)
+            && areStepsOf(own, plan.tasks));
+}
+
+bool PlanOwners::isAlike(
+    const Selection& place, const GeminiLiveTodoPlan& plan, Author author) const
+{
+    const auto project = *m_memory.projects.project(place.projectID);
+    const auto& challenge = m_memory.challenges.activeChallenge();
+    if (author == Author::LiveModel && m_memory.atWork.is(place.projectID) && challenge
+        && challengeOf(place.projectID) && challenge->challengeID == project.sourceSlug
+        && planBelongsToChallenge(plan, *challenge))
+        return true;
+
+    const PlanItems own = planMeantBy(plan.tasks, place.projectID);
+    const auto seen = visiblePlan(project, own)->tasks;
+    // Models word a title anew each time. But a plan that is new has not been worked on.
+    const bool mayBeNew = isTelling(plan.titleText)
+        && isTelling(planTitle(own).value_or(project.title)) && !isUnderWay(plan.tasks);
+    if (!mayBeNew) return isSameList(seen, plan.tasks) || areStepsOf(own, plan.tasks);
+    PlanSteps left = seen;
+    std::erase_if(left, [](const auto& step) { return isComplete(step.status); });
+    if (left.empty()) // a guide is begun each week
+        return project.sourceType == QuillfernProjectSourceType::GuidedTemplate
+            && isSameList(seen, plan.tasks);
+    // The first one may just have been finished.
+    return author == Author::LiveModel
+        && (isSameList(left, plan.tasks)
+            || std::ranges::equal(left | std::views::drop(1), plan.tasks, isSameStep)
+            || goesOnWith(seen, plan));
+}
+
+PlanItems PlanOwners::planMeantBy(const PlanSteps& list, QUuid projectID) const
+{
+    const auto& store = m_memory.projects;
+    if (challengeOf(projectID)) {
+        PlanItems meant = stepsMeantBy(list, store.planItemsForProject(projectID));
+        if (std::ranges::any_of(meant, isComplete, &Item::status)) return meant;
+    }
+    return stepsAtWork(store.planItemsForProject(projectID));
+}
+
+bool PlanOwners::isTitleOf(QUuid projectID, const QString& title) const
+{
+    QStringList known{m_memory.projects.project(projectID)->title};
+    if (const auto own = planTitle(stepsAtWork(m_memory.projects.planItemsForProject(projectID)))) {
+        if (!isTelling(own)) return false;
+        known += *own;
+    }
+    if (const auto former = m_formerTitles.find(projectID); former != m_formerTitles.end())
+        known += former->second;
+    return std::ranges::any_of(known, [&](const QString& one) {
+        return isSameTitle(one, title)
+            || isSameTitle(firstCharacters(one, GeminiLiveTodoPlan::titleLength), title);
+    });
+}
+
+std::optional<ChallengeRecord> PlanOwners::challengeOf(QUuid projectID) const
+{
+    const auto project = m_memory.projects.project(projectID);
+    return project && project->sourceType == QuillfernProjectSourceType::ChallengeTemplate
+        ? m_memory.challenges.record(project->sourceSlug.value_or(QString()))
+        : std::nullopt;
+}
+
+bool PlanOwners::isGivenUp(QUuid projectID) const
+{
+    const auto challenge = challengeOf(projectID);
+    return challenge
+        && (challenge->status == ChallengeStatus::Archived
+            || challenge->status == ChallengeStatus::Abandoned);
+}
+
+bool PlanOwners::wasLeftInThisTalk(QUuid projectID) const
+{
+    const auto challenge = challengeOf(projectID);
+    const auto start = m_memory.atWork.startOfTalk();
+    if (!challenge || !start) return false;
+    return (isGivenUp(projectID) ? challenge->updatedAt : challenge->pausedAt) >= start;
+}
