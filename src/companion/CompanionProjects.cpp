@@ -83,7 +83,7 @@ Selection CompanionProjects::addPlannedProject(const QuillfernProjectDetails& de
         : projectAt(asked);
     const PlanItems old = known ? planOf(known->id) : PlanItems();
     const GeminiLiveTodoPlan drawn{details.title, {}, normalizedSteps(plan.steps)};
-    const bool isSame = !isChallenge(known) && areStepsOf(old, drawn.tasks)
+    const bool isSame = known && !isChallenge(known)
         && m_owners.ownerOf(drawn, {{known->id, {}}}, Author::PlannerOfNewPlan);
     if (!isSame && (!details.sourceSlug || !old.empty()))
         return addProject(details, patchedItems({}, plan, {}, now));
