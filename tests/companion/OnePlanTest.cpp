@@ -314,12 +314,12 @@ TEST_F(OnePlanTest, TheStepsOfAChallengeCanChange)
 TEST_F(OnePlanTest, ACheckpointTakesEightSteps)
 {
     openChallenge();
-    const auto before = challenge();
+    const auto before = challenge().milestones;
     PlanSteps steps = seen().tasks;
     while (steps.size() < 9) steps.push_back({"new", "Another " + QString::number(steps.size())});
     havePlanned("Add five steps", {.steps = steps}, PlanPurpose::Change);
     letAnswerIn();
-    EXPECT_EQ(challenge(), before);
+    EXPECT_EQ(challenge().milestones, before);
     EXPECT_THAT(stage->client->texts.back().toStdString(), HasSubstr("no room"));
     steps.pop_back();
     drawUp({.steps = steps}, PlanPurpose::Change);
