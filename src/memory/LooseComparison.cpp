@@ -123,18 +123,24 @@ bool isSameStep(const GeminiLiveTodoTask& one, const GeminiLiveTodoTask& other)
     if (one.id == other.id && comparisonKey(one.id).contains(' ')) return true;
     if (one.labelText.compare(other.labelText, Qt::CaseInsensitive) == 0) return true;
     if (haveOtherNumbers(one, other)) return false;
-    const auto tellingWords = [](const GeminiLiveTodoTask& step) {
-        static const QStringList fillers{"the", "and", "for", "you", "our", "all"};
-        QStringList words = comparisonKey(step.labelText).split(' ', Qt::SkipEmptyParts);
-        words.removeIf([](const QString& word) { return fillers.contains(word); });
-        words.removeDuplicates();
-        return words;
+    const auto shareMostWords = [&](qsizetype shortest) {
+        const auto tellingWords = [shortest](const GeminiLiveTodoTask& step) {
+            static const QStringList fillers{"the", "and", "for", "you", "our", "all"};
+            QStringList words = comparisonKey(step.labelText).split(' ', Qt::SkipEmptyParts);
+            words.removeIf([shortest](const QString& word) {
+                return characterCount(word) < shortest || fillers.contains(word);
+            });
+            words.removeDuplicates();
+            return words;
+        };
+        const QStringList words = tellingWords(one);
+        const QStringList otherWords = tellingWords(other);
+        const auto shared = std::ranges::count_if(
+            words, [&otherWords](const QString& word) { return otherWords.contains(word); });
+        return 2 * shared > std::min(words.size(), otherWords.size());
     };
-    const QStringList words = tellingWords(one);
-    const QStringList otherWords = tellingWords(other);
-    const auto shared = std::ranges::count_if(
-        words, [&otherWords](const QString& word) { return otherWords.contains(word); });
-    return 2 * shared > std::min(words.size(), otherWords.size());
+    // A short word tells "Call Ann" from "Call Tom", but makes nothing alike: "die" is an article.
+    return shareMostWords(3) && shareMostWords(4);
 }
 
 StepMatches matchedSteps(const Steps& known, const Steps& list)
