@@ -148,6 +148,26 @@ StepMatches matchedSteps(const Steps& known, const Steps& list)
     return matched(known, list, {hasSameLabel, isSameStep});
 }
 
+StepMatches matchedChangedSteps(const Steps& known, const Steps& list)
+{
+    const auto withoutNumbers = [](Step step) {
+        static const QRegularExpression digits("\\d+");
+        step.labelText.remove(digits);
+        return step;
+    };
+    StepMatches matches = matchedSteps(known, list);
+    for (std::size_t at = 0; at < known.size(); ++at) {
+        std::vector<const Step*> alike;
+        for (const Step& step : list)
+            if (isSameStep(withoutNumbers(known[at]), withoutNumbers(step))) alike.push_back(&step);
+        if (!matches[at] && alike.size() == 1
+            && isComplete(known[at].status) == isComplete(alike.front()->status)
+            && std::ranges::find(matches, alike.front()) == matches.end())
+            matches[at] = alike.front();
+    }
+    return matches;
+}
+
 StepMatches matchedShownSteps(
     const Steps& known, std::pair<std::size_t, std::size_t> seen, const Steps& list)
 {

@@ -150,7 +150,7 @@ private:
 
     void replaceSteps(const PlanSteps& list, const PlanItems& seen)
     {
-        const StepMatches matches = matchedSteps(stepsOf(m_items), list);
+        const StepMatches matches = matchedChangedSteps(stepsOf(m_items), list);
         takeStatuses(m_items, matches, list);
         PlanItems changed;
         for (const Step& step : list) {

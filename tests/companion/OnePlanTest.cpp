@@ -591,6 +591,20 @@ TEST_F(OnePlanTest, StepsThatDifferInTheirNumbersAreTwo)
     expectPlans({{"Book", "Read chapter 1* Read chapter 2 Read chapter 3 Read chapter 4"}});
 }
 
+TEST_F(OnePlanTest, AStepThatIsPutOffStaysWhatItWas)
+{
+    const PlanSteps steps{
+        {"1", "8:00 Wake up", {}, Done}, {"2", "12:00 Lunch with Sam", "At the harbour"}};
+    resume(companion().projects().addProject(
+        {.title = "Today"}, itemsOf(steps, "Today", stage->clock.now())));
+    drawUp(
+        {.steps = {{"1", "8:30 Wake up", {}, Done}, {"2", "13:00 Lunch with Sam"}}}, // no details
+        PlanPurpose::Change);
+    ASSERT_EQ(seen().tasks.size(), 2);
+    EXPECT_EQ(seen().tasks[1].labelText, "13:00 Lunch with Sam");
+    EXPECT_EQ(seen().tasks[1].detailText, "At the harbour");
+}
+
 TEST_F(OnePlanTest, AGuideIsBegunAnewUnderAnotherTitle)
 {
     const auto guide = companion().projects().addProject(
