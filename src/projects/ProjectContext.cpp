@@ -84,16 +84,25 @@ QString welcomeSummary() { return localized("A freeform first Quillfern project.
 QString workingSummary(const QuillfernProject& project)
 {
     const QString summary = valueOf(project.context, summaryKey).value_or(QString());
-    QStringList earlier = linesOf(valueOf(project.context, decisionsKey));
-    earlier.removeIf([&](const QString& line) { // those that the summary tells itself
-        return summary.contains(line)
-            || (summary.startsWith("As of " + line.section(": ", 0, 0))
-                && summary.contains(decisionIn(line)));
-    });
-    if (earlier.isEmpty()) return summary;
-    const QString decided =
-        " — Decided before (where two disagree, the newer one holds): " + earlier.join("; ");
-    return firstCharacters(summary, summaryLength - characterCount(decided)) + decided;
+    const auto decidedBeside = [&](const QString& told) {
+        QStringList earlier = linesOf(valueOf(project.context, decisionsKey));
+        earlier.removeIf([&](const QString& line) { // those that the summary tells itself
+            return told.contains(line)
+                || (told.startsWith("As of " + line.section(": ", 0, 0))
+                    && told.contains(decisionIn(line)));
+        });
+        return earlier.isEmpty()
+            ? QString()
+            : " — Decided before (where two disagree, the newer one holds): " + earlier.join("; ");
+    };
+    // The newest decisions may stand where a long summary is cut.
+    QString told = summary;
+    QString decided = decidedBeside(told);
+    while (characterCount(told + decided) > summaryLength) {
+        told = firstCharacters(summary, summaryLength - characterCount(decided));
+        decided = decidedBeside(told);
+    }
+    return told + decided;
 }
 
 ProjectContext withWorkingSummary(ProjectContext context, const QString& summary)

@@ -1,5 +1,6 @@
 #include "projects/ProjectAtWork.h"
 #include "ProjectFixtures.h"
+#include "memory/GeminiLiveSessionSummary.h"
 #include "projects/ProjectContext.h"
 
 #include <gtest/gtest.h>
@@ -68,6 +69,26 @@ TEST_F(ProjectAtWorkTest, ShowsThePlanOfAChallengeWhileTheUserDoesIt)
     EXPECT_EQ(planAtWork(), "piano's step");
     challenges.pause("piano");
     EXPECT_EQ(planAtWork(), "none");
+}
+
+TEST(ProjectContext, TellsTheNewestDecisionBesideALongSummary)
+{
+    const auto items = [](int length) {
+        QStringList items;
+        for (const char letter : {'a', 'b', 'c', 'd', 'e', 'f'}) items += QString(length, letter);
+        return items;
+    };
+    const QDate day(2027, 1, 5);
+    const GeminiLiveSessionSummary summary{
+        .decisions = {"Single nights"}, .blockers = items(140), .nextSteps = items(140)};
+    const auto context = withDecisions({}, items(100), day.addDays(-1));
+    const QuillfernProject project{
+        .context = withDecisions(
+            withWorkingSummary(context, summary.memoryText(day)), summary.decisions, day)};
+    const QString told = workingSummary(project);
+    EXPECT_TRUE(told.contains("Single nights")) << told.toStdString();
+    EXPECT_TRUE(told.contains(items(100)[0])) << "older ones, too";
+    EXPECT_LE(told.size(), 2000);
 }
 
 TEST(ProjectContext, KeepsLongInstructionsWhenDetailsChange)
