@@ -65,7 +65,7 @@ void SessionRecorder::handleProjectLiveRunEvent(const QString& name, const Json&
         m_draft = {.id = QUuid::createUuid(),
             .startedAt = m_services.clock.now(),
             .endReason = "interrupted"};
-        beginProjectLiveRun(0);
+        beginProjectLiveRun(0, 0);
         return saveDraft();
     }
     const bool hasFailed = name == "gemini_live_session_failed";
@@ -87,12 +87,13 @@ bool SessionRecorder::goOnInProjectAtWork()
     const bool comesAlong = hasHardlyBegun();
     endProjectLiveRun("project_changed", Json::object());
     const auto& lastLine = m_services.session.state().fullSessionTranscript().lastEntry;
-    qint64 firstLineID = lastLine ? lastLine->id + 1 : 0;
+    const qint64 arrivalLineID = lastLine ? lastLine->id + 1 : 0;
+    qint64 firstLineID = arrivalLineID;
     if (comesAlong) {
         firstLineID = m_parts.back().firstLineID;
         m_parts.pop_back();
     }
-    beginProjectLiveRun(firstLineID);
+    beginProjectLiveRun(firstLineID, arrivalLineID);
     saveDraft();
     return comesAlong;
 }
@@ -119,7 +120,7 @@ std::vector<QuillfernProjectSelection> SessionRecorder::placesOfSession() const
     return places;
 }
 
-void SessionRecorder::beginProjectLiveRun(qint64 firstLineID)
+void SessionRecorder::beginProjectLiveRun(qint64 firstLineID, qint64 arrivalLineID)
 {
     const auto place = m_services.memory.atWork.selection();
     if (!place) return;
@@ -135,7 +136,7 @@ void SessionRecorder::beginProjectLiveRun(qint64 firstLineID)
         .updatedAt = now};
     m_services.memory.projects.addLiveRun(run);
     m_services.memory.projects.recordSessionActivity(place->projectID, place->sessionID, now);
-    m_parts.push_back({*place, run.id, firstLineID, {}});
+    m_parts.push_back({*place, run.id, firstLineID, arrivalLineID, {}});
     m_isRunOpen = true;
     m_services.storage.syncProjectLiveRunStart(run, *place);
 }
@@ -241,8 +242,11 @@ bool SessionRecorder::isSummedUpIn(
     for (std::size_t each = 0; each < m_parts.size(); ++each) {
         if (m_parts[each].place.projectID != m_parts[at].place.projectID) continue;
         if (each > at) return false; // it came back
-        saidThere += std::ranges::count(transcriptOfPart(each, lines),
-            QuillfernProjectMessageRole::User, &QuillfernProjectMessage::role);
+        saidThere += std::ranges::count_if(lines, [&](const GeminiLiveTranscriptEntry& line) {
+            return line.speaker == GeminiLiveTranscriptSpeaker::User
+                && line.id >= m_parts[each].arrivalLineID
+                && line.id < m_parts[each + 1].firstLineID;
+        });
     }
     return saidThere > 1; // one thing is the request that led away
 }

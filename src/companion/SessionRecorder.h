@@ -38,11 +38,12 @@ private:
         QuillfernProjectSelection place;
         QUuid runID;
         qint64 firstLineID = 0; // of the transcript
+        qint64 arrivalLineID = 0; // what was said before has come along
         std::optional<QDateTime> endedAt;
     };
 
     bool hasHardlyBegun() const;
-    void beginProjectLiveRun(qint64 firstLineID);
+    void beginProjectLiveRun(qint64 firstLineID, qint64 arrivalLineID);
     void endProjectLiveRun(const QString& endReason, const Json& properties);
     void recordFinishedSessionInProjects(const GeminiLiveSessionHistoryEntry& entry);
     std::vector<QuillfernProjectMessage> transcriptOfPart(

@@ -1,4 +1,5 @@
 #include "WorkFixture.h"
+#include "projects/ProjectContext.h"
 
 #include <gmock/gmock.h>
 
@@ -148,6 +149,25 @@ TEST_F(EarlierWorkTest, IsGoneOnWithWhereItsPlanIsShown)
             said(dinner), hasGoneBack ? QStringList({"Hello", "Let us go on"}) : QStringList());
         EXPECT_EQ(stage->projects().projects().size(), hasGoneBack ? 1 : 2);
     }
+}
+
+TEST_F(EarlierWorkTest, StaysAsItWasForWhoWantedSomethingNew)
+{
+    workOnDinner();
+    pressStart();
+    talk("Hello");
+    talk("Let us plan a dinner");
+    show("Birthday dinner", "Ask* Cook Serve");
+    EXPECT_EQ(titleAtWork(), "Birthday dinner");
+    talk("No, a new one");
+    show("Wedding", "Book Pay");
+    talk("Eighty people");
+    companion().session().endSessionWithSummary();
+    stage->run(3s);
+    ASSERT_TRUE(
+        stage->runUntil([&] { return stage->status() == GeminiLiveSessionStatus::Disconnected; }));
+    EXPECT_FALSE(workingSummary(*companion().memory().atWork.project()).isEmpty());
+    EXPECT_EQ(workingSummary(*stage->projects().project(dinner.projectID)), "Buy candles");
 }
 
 TEST_F(EarlierWorkTest, ALongerTalkStaysWhereItWas)
