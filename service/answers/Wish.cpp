@@ -536,10 +536,13 @@ bool deniesDeed(const QString& text)
 {
     static const Wording denial(
         "(no|no wait|) ((i|we) (have not|did not) (yet|) "
-        "(do|done|finish|finished|complete|completed|start|started|(mean to|) say|mean|) ({this "
-        "step}|{done}|) (yet|)|((i am|we are|it is|that is|this is|{this step} is)|) not ((quite|) "
-        "(({done}|ready) (with {this step}|) (yet|)|yet)|quite)|(that|it|this) was (a "
-        "mistake|wrong|not {done})|that is wrong)");
+        "(do|done|finish|finished|complete|completed|start|started|(mean to|) (do|say|tick)|mean "
+        "(to|)|) ({this step} (all|)|all of {this step}|anything|{done}|(that|) i (am|was) "
+        "{done}|) (yet|)|(i|we) have not {some} (it|that|this|them|any) yet|((i am|we are|it "
+        "is|that is|this is|{this step} is)|) not ((quite|) (({done}|ready) (with {this step}|) "
+        "(yet|)|yet)|yet {done}|quite|completely|entirely|all of {this step})|(i am|we are|) not "
+        "(quite|) ((there|through) yet|that far (yet|))|(that|it|this) (was (a mistake|wrong|not "
+        "{done})|is not (true|right|correct))|that is wrong)");
     return std::ranges::any_of(clausesOf(text),
         [](const QString& clause) { return denial.subjectIn(PlainWords(clause)).has_value(); });
 }
