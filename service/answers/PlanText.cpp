@@ -126,7 +126,7 @@ std::optional<QString> PlanText::grant(const Wish& wish)
 std::optional<QString> PlanText::answerTo(const QString& text, const QString& answerBefore) const
 {
     static const auto asking = anyCase("^(?:choose|name|pick|say)\\b");
-    static const auto newPlan = anyCase("\\b(?:plan|project)\\b");
+    static const auto newPlan = anyCase("\\b(?:plan|project|steps?|help me|instead)\\b");
     if (!current() || !current()->label.contains(asking) || text.contains(newPlan)
         || answerBefore.contains(Wish::askingForGoal))
         return std::nullopt;
