@@ -97,8 +97,9 @@ const std::vector<Rule> rules = {
             "next {step}|moving on|(that|it) worked next)"}},
     {ShortenPlan,
         {"(({ask}|{verb}|) {somehow} (plan|list|checklist) {somehow} shorter|({ask}|{verb}|) "
-         "{somehow} (shorter (plan|list|checklist)|fewer (steps|tasks))|(plan|list|checklist) is "
-         "(way|far|much|) too long|{somehow} too many (steps|tasks))"},
+         "{somehow} (shorter (plan|list|checklist)|fewer (steps|tasks))|{the} "
+         "(plan|list|checklist) is (way|far|much|) too long|{somehow} too many "
+         "(steps|tasks)|{please} make it {somehow} shorter)"},
         Net::Wide},
     {SplitPlan,
         {"{let us} ((split|split|change|rewrite|simplify) {the} {plan} (into smaller steps||)|make "
