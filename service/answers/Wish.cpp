@@ -588,9 +588,17 @@ Wish meantAfter(const QString& answerBefore, const QString& text, Wish wish)
     if (!wish.isRequest() && answerBefore.startsWith("Well done") && deniesDeed(text))
         return {ReopenStep};
     const bool isForChallenge = answerBefore.contains(Wish::askingForChallenge);
-    if (wish.kind == Unknown && (isForChallenge || answerBefore.contains(Wish::askingForGoal)))
-        if (const auto subject = goalIn(text)) wish = {Plan, *subject};
+    if (isForChallenge || answerBefore.contains(Wish::askingForGoal)) {
+        std::optional<QString> subject;
+        if (wish.kind == Unknown || wish.kind == Guide)
+            subject = lesson.subjectIn(PlainWords(text));
+        if (wish.kind == Unknown && !subject) subject = goalIn(text);
+        if (subject) wish = {Plan, *subject};
+    }
     if (isForChallenge && wish.kind == Plan && !wish.subject.isEmpty() && !text.contains(ofPlan))
+    // "How to cook" is no question for a guide here.
+    static const Wording lesson(
+        "((i (want|would like) to know|teach me|) how to|teach me (to|)) {project}");
         wish.kind = Challenge;
     return wish;
 }
