@@ -553,18 +553,22 @@ std::optional<QString> goalIn(const QString& text)
 {
     static const Wording goal(
         "((it is|it is about|maybe|) {named}|(i|we) ((want|need|would like|would love) (to|)|have "
-        "to|(will|would|) (choose|chose|pick|picked)|(will|would) take) {project})");
+        "to|(will|would|) (choose|chose|pick|picked)) {project})");
     static const Wording errand(
         "(i|we) (want|need|would like|would love|have) (to|) "
-        "((think|go|see|be|know|leave|wait|ask|tell|say|call|answer|eat|hear|relax|check|charge|"
-        "look at|(talk|speak) (to|with)|take (break|shower|nap)|get (going|sleep)) "
-        "{whatever}|(little|bit of|) (minute|moment|second|time) {whatever}|run|(use|) "
-        "(bathroom|toilet)|{whatever} (it|this|something) {whatever})");
+        "((think|go|see|be|know|leave|wait|ask|tell|say|call|answer|hear|check|charge|look "
+        "at|(talk|speak) (to|with)|take (break|shower|nap)|get (going|sleep)) {whatever}|(little|"
+        "bit of|) (minute|moment|second|time) {whatever}|start|begin|get started|try|work|play|"
+        "talk|run|rest|pause|relax|sleep|shower|hurry|exit|(your|) help|eat "
+        "(|breakfast|lunch|dinner)|(use|) (bathroom|toilet)|{whatever} (it|this|something|you) "
+        "{whatever})");
     static const Wording toOthers(
         "((give|get|bring|show|tell|remind) me {whatever}|(turn|switch|put|take) {whatever} "
-        "(on|off|up|down|away|out)|(turn|switch) (on|off) {whatever}|(check|look at|see you|watch "
-        "your|mind) {whatever}|have nice (day|evening|weekend|time)|question|{please} "
-        "(choose|pick|name|suggest) (one|something) {whatever})");
+        "(on|off|up|down|away|out)|(turn|switch) (on|off) {whatever}|(check|look at|see you|"
+        "(watch|mind) your|come (here|in|on)) {whatever}|sit down|have nice "
+        "(day|evening|weekend|time)|question|idea|night|luck|it is (raining|snowing|working|for "
+        "you|your turn|(getting|) (cold|hot|late|dark) (in|))|{please} (choose|pick|name|suggest) "
+        "(one|something) {whatever})");
     static const Wording toProgram(
         "({i mean to}|) (change|open|close|hide|start|stop|mute|unmute) (my|your|this|) "
         "(voice|language|sound|volume|microphone|mic|settings|window|program|app|bar)");
@@ -587,6 +591,9 @@ Wish meantAfter(const QString& answerBefore, const QString& text, Wish wish)
         return {UndoChange};
     if (!wish.isRequest() && answerBefore.startsWith("Well done") && deniesDeed(text))
         return {ReopenStep};
+    // "How to cook" is no question for a guide here.
+    static const Wording lesson(
+        "((i (want|would like) to know|teach me|) how to|teach me (to|)) {project}");
     const bool isForChallenge = answerBefore.contains(Wish::askingForChallenge);
     if (isForChallenge || answerBefore.contains(Wish::askingForGoal)) {
         std::optional<QString> subject;
@@ -596,9 +603,6 @@ Wish meantAfter(const QString& answerBefore, const QString& text, Wish wish)
         if (subject) wish = {Plan, *subject};
     }
     if (isForChallenge && wish.kind == Plan && !wish.subject.isEmpty() && !text.contains(ofPlan))
-    // "How to cook" is no question for a guide here.
-    static const Wording lesson(
-        "((i (want|would like) to know|teach me|) how to|teach me (to|)) {project}");
         wish.kind = Challenge;
     return wish;
 }

@@ -40,11 +40,15 @@ const QString noProject =
     "call|coffee|tea|lunch|dinner|breakfast|sandwich|break|more|one "
     "thing|door|window|decision|mess|mistake|note|to (?:bed|sleep|go|leave|my|get)) )";
 
-// "The dog wants to go out", but not "a robot that wants to go out"
+// "The dog wants to go out" and "Dinner's ready", but not "A robot that wants to go out", "My boss
+// wants a report" or "A book my son would like"
 const QString noSentence =
-    "(?!(?:\\S+ ){1,3}(?<!that |which |who )(?:has|had|wants?|wanted|needs to|seems|sounds|smells|"
-    "tastes|looks|goes|went|comes|came|got|took|says|said|told|does|did|could|would|should|must|"
-    "might) )";
+    "(?!\\S+ (?:(?!(?:my|our|his|her|their|i|you|he|she|we|they) )\\S+ ){0,2}"
+    "(?<!that |which |who )(?:has|had|want(?:s|ed)? (?:to(?! {venture})|you|me|it|something)|needs "
+    "to|seems|sounds|smells|tastes|looks|goes|went|comes|came|got|took|says|said|told|does|did|"
+    "could|would|should|must|might) )"
+    "(?!(?:\\S+ ){0,2}\\S+'s (?:(?:ready|here|home|back|late|dead|coming|calling|crying|ringing) $|"
+    "getting |at door |on (?:phone|line|way|his|her) ))";
 
 const QString undoing = "(?:stop|quit|end|delete|remove|hide|close|pause|skip|keep|leave|drop|"
                         "avoid|ignore|undo|fewer|less|without|talk|discuss|abandon|give "
@@ -227,7 +231,8 @@ const std::map<QString, List> lists = {
             "((?!" + openingWord
                 + "|(?:i|you|he|she|it|we|they|there|what|why|how|who|where|when|which|is|are|was|"
                   "were|do|does|did|can|could|will|would|should|let|any|anything|something|"
-                  "whatever|same|am|too|only|hardly|half|\\S+'(?:re|ll|ve)) )"
+                  "whatever|same|am|too|only|hardly|half|has|have "
+                  "(?:you|we|they)|\\S+'(?:re|ll|ve)) )"
                 + noSentence + noProject + "(?:" + namingWord + "){1,8})"}},
     {"project", {"{thing}", "(" + noProject + namingWord + "+)"}},
     {"doing",
