@@ -444,12 +444,13 @@ TopicStep LiveModel::cardOf(const PlanText::Task& task) const
 
 QString LiveModel::whatNext() { return *m_plan.grant({Wish::Kind::NextStep}); }
 
-// Who asks for a plan wants a new one, whatever it is for.
+// Who asks for a plan wants a new one, whatever it is for. "Let's work on the blog" doesn't.
 bool LiveModel::goesBackToEarlierPlan(const Wish& wish, const QString& text) const
 {
     if (!m_plan.tasks.empty() || m_earlierPlan.tasks.empty()) return false;
     if (wish.kind == Wish::Kind::NextStep || wish.kind == Wish::Kind::Progress) return true;
-    if (Wish::in(text).kind == Wish::Kind::Plan) return false;
+    if (Wish::in(text).kind == Wish::Kind::Plan && !text.contains(anyCase("\\bwork on\\b")))
+        return false;
     static const Wording named(
         "(({let us}|) (go on|go back|continue|carry on|keep going|return|get "
         "back|resume|work|back) (with|to|on|working on|) {subject}|{subject})");

@@ -202,6 +202,20 @@ TEST(SuggestedWords, TakeBackTheStepThatEndedAPartOfAChallenge)
     EXPECT_EQ(undone.calls[0].arguments["activeTaskID"], "b");
 }
 
+TEST(SuggestedWords, GoOnWithEarlierWorkWhereItIsNamed)
+{
+    for (const auto& [words, call] : {std::pair("Go on with the garden", "update_live_todo_plan"),
+             {"I want to work on my garden", "update_live_todo_plan"},
+             {"I want to work on my thesis", "draft_or_update_plan"},
+             {"Make a plan for a garden", "draft_or_update_plan"}}) {
+        Session session(
+            "This project is new.\n\nThey worked on \"Garden\", last on 2026-05-01. "
+            "Working summary: None.\n\nGarden\n1. [active current] Dig\n2. [pending] Sow");
+        session.say(words);
+        EXPECT_EQ(session.calls.join(','), call) << words;
+    }
+}
+
 TEST(SuggestedWords, LeadFromTheQuestionForAGoalToAPlan)
 {
     for (const char* question :
