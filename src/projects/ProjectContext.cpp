@@ -98,7 +98,7 @@ QString workingSummary(const QuillfernProject& project)
     // The newest decisions may stand where a long summary is cut.
     QString told = summary;
     QString decided = decidedBeside(told);
-    while (characterCount(told + decided) > summaryLength) {
+    while (!told.isEmpty() && characterCount(told + decided) > summaryLength) {
         told = firstCharacters(summary, summaryLength - characterCount(decided));
         decided = decidedBeside(told);
     }
