@@ -221,8 +221,12 @@ void followPlan(AdaptiveBarState& state, const std::optional<GeminiLiveTodoPlan>
     }
     if (isShown(state.plan, *plan)) return;
     if (isEmpty && !plan->hasOpenTask()) return;
+    const bool isAnswerRead = state.content.screenQuestionAnswerPreview
+        && state.content.selectedSurface == AdaptiveBarSurfaceTab::Transcript
+        && hasCommonTask(state.plan.planTasks, plan->tasks);
     applyTodoPlanDirective(state, {.plan = plan}, PlanOrigin::RestoredForResume);
     if (state.content.card.source == Source::PlanTask) presentCurrentPlanTaskCard(state);
+    if (isAnswerRead) selectCurrentSurface(state);
 }
 
 qsizetype currentPlanTaskIndex(

@@ -110,6 +110,21 @@ TEST(AdaptiveBarCardsTest, LaterPlansUpdateTheirOwnCardOnly)
     EXPECT_TRUE(state.plan.planTasks.empty());
 }
 
+TEST(AdaptiveBarCardsTest, APlanThatWasChangedElsewhereHidesNoAnswer)
+{
+    const auto next = planOf(tasks({TaskStatus::Done, TaskStatus::Active})).plan;
+    const auto other = planOf({{.id = "1", .labelText = "Sow"}}).plan;
+    for (const auto& [open, plan, expected] : {std::tuple(Tab::Transcript, next, Tab::Transcript),
+             {Tab::Plan, next, Tab::Plan}, {Tab::Transcript, other, Tab::Plan}}) {
+        AdaptiveBarState state;
+        followPlan(state, planOf(tasks({TaskStatus::Active, TaskStatus::Pending})).plan);
+        presentScreenQuestionAnswer(state, {.questionText = "What?", .answerText = "A lamp"});
+        selectSurfaceByUser(state, open);
+        followPlan(state, plan);
+        EXPECT_EQ(state.content.selectedSurface, expected);
+    }
+}
+
 TEST(AdaptiveBarCardsTest, OnlyAnotherPlanOpensTheMinimizedBar)
 {
     AdaptiveBarState state = barWithPlan();
