@@ -239,6 +239,31 @@ TEST_F(TwoComputersTest, WhatIsNotYetSentStays)
     expectPlans({{"Blog", "One* Two*"}, {"House", "One Two"}, {"New", "Step"}});
 }
 
+TEST_F(TwoComputersTest, WhatWaitsForTheNetworkHoldsUpNoNews)
+{
+    add("Blog");
+    add("Move", "List Pack");
+    goToOtherComputer();
+    comeBack();
+    gate.network = ServiceGate::Network::Down;
+    companion().projects().renameProject(idOf("Blog"), "Diary");
+    rest();
+    gate.network = ServiceGate::Network::Up;
+    goToOtherComputer();
+    tick("Move", "List Pack Ask");
+    rest();
+    gate.network = ServiceGate::Network::Down;
+    goToOtherComputer();
+    rest();
+    gate.network = ServiceGate::Network::Up;
+    companion().startLiveMode();
+    ASSERT_TRUE(stage->runUntil([this] { return stage->status() == Status::Connected; }));
+    rest();
+    show("Move", "List* Pack");
+    companion().stopSession();
+    expectPlans({{"Diary", ""}, {"Move", "List* Pack Ask"}});
+}
+
 // Also where the server is in trouble, and with a clock that was put back.
 TEST_F(TwoComputersTest, WhoHasOneComputerNoticesNothing)
 {
