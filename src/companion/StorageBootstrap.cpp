@@ -73,7 +73,9 @@ Task<> StorageBootstrap::loadNews(AccountStorage& account, std::stop_token stop)
         const auto known = m_memory.challenges.record(record.id);
         return known && !isOlder(*known, record);
     });
-    if (!challenges.empty()) m_memory.challenges.loadRecords(std::move(challenges));
+    // In their order, and one by one: the challenge at hand here stays so while it is active.
+    std::ranges::sort(challenges, {}, &ChallengeRecord::updatedAt);
+    for (auto& record : challenges) m_memory.challenges.applySyncReply(std::move(record));
     if (areProjectsNew) m_callbacks.onProjectsLoaded();
     if (const auto sessionID = m_memory.projects.selectedSessionID(); areProjectsNew && sessionID)
         co_await account.loadProjectMessages(*sessionID, m_memory.projects, stop);

@@ -182,6 +182,24 @@ TEST_F(TwoComputersTest, AChallengeStaysInItsWeek)
     EXPECT_EQ(plansIn(stage->projects()), next);
 }
 
+TEST_F(TwoComputersTest, AChallengeStaysAtHandWhenAnotherIsBegunElsewhere)
+{
+    companion().guidedProjects().startChallengeFromURL(QUrl("quillfern://challenges/" + launch));
+    ASSERT_TRUE(stage->runUntil([this] { return stage->status() == Status::Connected; }));
+    companion().stopSession();
+    goToOtherComputer();
+    comeBack();
+    companion().memory().challenges.startChallenge(ChallengeRecord::starting("guitar", "Guitar", 30,
+        {{.milestoneNumber = 1, .title = "Tune it", .dayStart = 1, .dayEnd = 30}},
+        stage->clock.now()));
+    goToOtherComputer();
+    const QString steps = shownSteps();
+    EXPECT_NE(steps, "");
+    comeBack();
+    EXPECT_TRUE(companion().memory().challenges.record("guitar"));
+    EXPECT_EQ(shownSteps(), steps);
+}
+
 TEST_F(TwoComputersTest, AnAnswerWaitsForTheNews)
 {
     add("Move", "List Pack");
