@@ -66,6 +66,7 @@ void CompanionStorage::refresh()
 
 Task<> CompanionStorage::refreshForTalk(std::stop_token stop)
 {
+    retryNow(); // what waits for the network holds up the news
     refresh();
     if (!m_bootstrap.isRefreshing()) co_return;
     const Deadline limit(m_services.clock, 1s, stop);

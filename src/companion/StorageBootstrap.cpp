@@ -39,7 +39,6 @@ void StorageBootstrap::refresh(AccountStorage& account)
 {
     // The clock may have been put back.
     if (isRefreshing() || !m_loadedAt || std::abs(m_loadedAt->secsTo(m_clock.now())) <= 300) return;
-    account.queue.retryNow(); // what waits for the network holds up the news
     m_refreshEnd = {};
     m_refresh.start([this, &account](std::stop_token stop) -> Task<> {
         try {
