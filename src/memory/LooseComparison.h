@@ -16,8 +16,8 @@ bool isSameStep(const GeminiLiveTodoTask& one, const GeminiLiveTodoTask& other);
 using StepMatches = std::vector<const GeminiLiveTodoTask*>;
 StepMatches matchedSteps(
     const std::vector<GeminiLiveTodoTask>& known, const std::vector<GeminiLiveTodoTask>& list);
-// The same where the list changes the plan: a step may get another time or day. Where several read
-// alike but for their numbers, these tell them apart, and what is done was done as it says.
+// The same where the list changes the plan: a step may get another time of the day. Where several
+// read alike but for their times, these tell them apart.
 StepMatches matchedChangedSteps(
     const std::vector<GeminiLiveTodoTask>& known, const std::vector<GeminiLiveTodoTask>& list);
 // The same where the list shows the steps from the first `seen` one up to the second, whatever
