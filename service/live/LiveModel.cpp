@@ -451,12 +451,20 @@ bool LiveModel::goesBackToEarlierPlan(const Wish& wish, const QString& text) con
     if (wish.kind == Wish::Kind::NextStep || wish.kind == Wish::Kind::Progress) return true;
     if (Wish::in(text).kind == Wish::Kind::Plan && !text.contains(anyCase("\\bwork on\\b")))
         return false;
-    static const Wording named(
-        "(({let us}|) (go on|go back|continue|carry on|keep going|return|get "
-        "back|resume|work|back) (with|to|on|working on|) {subject}|{subject})");
-    const auto name = named.subjectIn(PlainWords(text));
-    return name
-        && (isSameTitle(*name, m_earlierProject) || isSameTitle(*name, m_earlierPlan.title));
+    const PlainWords words(text);
+    const QString titles[] = {m_earlierProject, m_earlierPlan.title};
+    // "Go on with the report" means "Write a report", too.
+    static const Wording goingOn(
+        "({let us}|) (go on|go back|continue|carry on|keep going|return|get "
+        "back|resume|work|back) (with|to|on|working on|) {subject}");
+    if (const auto thing = goingOn.subjectIn(words))
+        return std::ranges::any_of(titles, [&](const QString& title) {
+            return isSameTitle(*thing, title)
+                || (' ' + title + ' ').contains(' ' + *thing + ' ', Qt::CaseInsensitive);
+        });
+    static const Wording named("{subject}");
+    const auto name = named.subjectIn(words);
+    return name && (isSameTitle(*name, titles[0]) || isSameTitle(*name, titles[1]));
 }
 
 const std::vector<LiveModel::MessageRule> LiveModel::messageRules = {

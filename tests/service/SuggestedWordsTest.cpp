@@ -206,10 +206,14 @@ TEST(SuggestedWords, GoOnWithEarlierWorkWhereItIsNamed)
 {
     for (const auto& [words, call] : {std::pair("Go on with the garden", "update_live_todo_plan"),
              {"I want to work on my garden", "update_live_todo_plan"},
+             {"Let's go on", "update_live_todo_plan"},
+             {"Let's go on with the weeds", "update_live_todo_plan"},
+             {"Back to the garden please", "update_live_todo_plan"},
+             {"Go on with it", "update_live_todo_plan"},
              {"I want to work on my thesis", "draft_or_update_plan"},
              {"Make a plan for a garden", "draft_or_update_plan"}}) {
         Session session(
-            "This project is new.\n\nThey worked on \"Garden\", last on 2026-05-01. "
+            "This project is new.\n\nThey worked on \"Clear the weeds\", last on 2026-05-01. "
             "Working summary: None.\n\nGarden\n1. [active current] Dig\n2. [pending] Sow");
         session.say(words);
         EXPECT_EQ(session.calls.join(','), call) << words;
