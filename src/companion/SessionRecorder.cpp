@@ -14,6 +14,16 @@ namespace {
 
 constexpr int linesOfBeginning = 3; // of the user
 
+// How many lines, from the first id up to the end
+std::ptrdiff_t saidByUser(const std::vector<GeminiLiveTranscriptEntry>& lines, qint64 first,
+    qint64 end = std::numeric_limits<qint64>::max())
+{
+    return std::ranges::count_if(lines, [&](const GeminiLiveTranscriptEntry& line) {
+        return line.speaker == GeminiLiveTranscriptSpeaker::User && line.id >= first
+            && line.id < end;
+    });
+}
+
 QuillfernProjectMessage transcriptMessage(const GeminiLiveTranscriptEntry& line)
 {
     return {.role = line.speaker == GeminiLiveTranscriptSpeaker::Gemini
@@ -103,12 +113,8 @@ bool SessionRecorder::hasHardlyBegun() const
 {
     if (!m_isRunOpen || !isUntouched(m_services.memory.projects, m_parts.back().place.projectID))
         return false;
-    const auto isSaidThere = [this](const GeminiLiveTranscriptEntry& line) {
-        return line.speaker == GeminiLiveTranscriptSpeaker::User
-            && line.id >= m_parts.back().firstLineID;
-    };
     const auto lines = m_services.session.state().fullSessionTranscript().entries();
-    return std::ranges::count_if(lines, isSaidThere) <= linesOfBeginning;
+    return saidByUser(lines, m_parts.back().firstLineID) <= linesOfBeginning;
 }
 
 std::vector<QuillfernProjectSelection> SessionRecorder::placesOfSession() const
@@ -242,11 +248,7 @@ bool SessionRecorder::isSummedUpIn(
     for (std::size_t each = 0; each < m_parts.size(); ++each) {
         if (m_parts[each].place.projectID != m_parts[at].place.projectID) continue;
         if (each > at) return false; // it came back
-        saidThere += std::ranges::count_if(lines, [&](const GeminiLiveTranscriptEntry& line) {
-            return line.speaker == GeminiLiveTranscriptSpeaker::User
-                && line.id >= m_parts[each].arrivalLineID
-                && line.id < m_parts[each + 1].firstLineID;
-        });
+        saidThere += saidByUser(lines, m_parts[each].arrivalLineID, m_parts[each + 1].firstLineID);
     }
     return saidThere > 1; // one thing is the request that led away
 }

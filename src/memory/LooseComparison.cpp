@@ -150,22 +150,16 @@ StepMatches matchedSteps(const Steps& known, const Steps& list)
 
 StepMatches matchedChangedSteps(const Steps& known, const Steps& list)
 {
-    const auto withoutTime = [](Step step) {
-        static const QRegularExpression time("\\b\\d{1,2}:\\d{2}\\b");
-        step.labelText.remove(time);
-        return step;
+    const auto isPutOff = [](const Step& one, const Step& other) {
+        const auto withoutTime = [](Step step) {
+            static const QRegularExpression time("\\b\\d{1,2}:\\d{2}\\b");
+            step.labelText.remove(time);
+            return step;
+        };
+        return isComplete(one.status) == isComplete(other.status)
+            && isSameStep(withoutTime(one), withoutTime(other));
     };
-    StepMatches matches = matchedSteps(known, list);
-    for (std::size_t at = 0; at < known.size(); ++at) {
-        std::vector<const Step*> alike;
-        for (const Step& step : list)
-            if (isSameStep(withoutTime(known[at]), withoutTime(step))) alike.push_back(&step);
-        if (!matches[at] && alike.size() == 1
-            && isComplete(known[at].status) == isComplete(alike.front()->status)
-            && std::ranges::find(matches, alike.front()) == matches.end())
-            matches[at] = alike.front();
-    }
-    return matches;
+    return matched(known, list, {hasSameLabel, isSameStep, isPutOff});
 }
 
 StepMatches matchedShownSteps(

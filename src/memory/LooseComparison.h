@@ -16,8 +16,7 @@ bool isSameStep(const GeminiLiveTodoTask& one, const GeminiLiveTodoTask& other);
 using StepMatches = std::vector<const GeminiLiveTodoTask*>;
 StepMatches matchedSteps(
     const std::vector<GeminiLiveTodoTask>& known, const std::vector<GeminiLiveTodoTask>& list);
-// The same where the list changes the plan: a step may get another time of the day. Where several
-// read alike but for their times, these tell them apart.
+// The same where the list changes the plan: a step may get another time of the day.
 StepMatches matchedChangedSteps(
     const std::vector<GeminiLiveTodoTask>& known, const std::vector<GeminiLiveTodoTask>& list);
 // The same where the list shows the steps from the first `seen` one up to the second, whatever
