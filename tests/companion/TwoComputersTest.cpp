@@ -274,7 +274,11 @@ TEST_F(TwoComputersTest, WhatWaitsForTheNetworkHoldsUpNoNews)
     goToOtherComputer();
     rest();
     gate.network = ServiceGate::Network::Up;
+    gate.heldRoute = "projects/update";
     companion().startLiveMode();
+    ASSERT_TRUE(waitUntil([this] { return gate.heldReplies == 1; }));
+    for (int turn = 0; turn < 20; ++turn) stage->run();
+    gate.release();
     ASSERT_TRUE(stage->runUntil([this] { return stage->status() == Status::Connected; }));
     rest();
     show("Move", "List* Pack");
