@@ -195,11 +195,16 @@ private:
         if (m_ofThisTalk.empty()) return;
         const auto plan = m_ofThisTalk[below(m_ofThisTalk.size())];
         // As it was when it was new: whoever isn't through with it keeps what is done.
-        const auto owner = std::ranges::find_if(expected, [&](const auto& project) {
+        const auto hasAll = [&](const auto& project) {
             return std::ranges::all_of(plan.tasks,
                 [&](const auto& task) { return project.second.contains(task.labelText); });
-        });
-        if (owner == expected.end()) return;
+        };
+        // Next week's may have all steps of this week's. Whoever is at one of the two stays there.
+        auto owner = expected.find(here());
+        if (owner == expected.end() || !hasAll(*owner)) {
+            if (std::ranges::count_if(expected, hasAll) != 1) return;
+            owner = std::ranges::find_if(expected, hasAll);
+        }
         const bool isFinished =
             std::ranges::all_of(owner->second, [](const auto& step) { return step.second; });
         if (isFinished || owner->second.size() != plan.tasks.size()) return;
