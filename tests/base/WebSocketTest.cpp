@@ -200,6 +200,8 @@ TEST(WebSocket, GivesTheNetworkTimeToComeBackAfterStandby)
         Heard heard;
         const auto socket = heard.connectTo(peer.serverUrl(), clock);
         ASSERT_TRUE(waitUntil([&] { return peer.socket != nullptr; }));
+        socket->send("connected"); // the peer accepts before this side is
+        ASSERT_TRUE(waitUntil([&] { return !peer.received.isEmpty(); }));
         clock.advance(1s);
         clock.slept = 10min;
         clock.advance(5s);

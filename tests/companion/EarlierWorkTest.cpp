@@ -78,6 +78,22 @@ TEST_F(EarlierWorkTest, IsToldBesideAQuestionThatCameBetween)
     expectPlans({{"Birthday dinner", "Ask* Cook Serve"}, {"Disk error", ""}});
 }
 
+TEST_F(EarlierWorkTest, IsToldWithItsDecisionsBesideALongSummary)
+{
+    workOnDinner("Ask* Cook Serve");
+    sumUp("Buy candles. " + QString("Candles ").repeated(200));
+    stage->projects().updateProject(dinner.projectID, [&](QuillfernProject& project) {
+        project.context = withDecisions(
+            project.context, {"No meat", QString("Ten guests ").repeated(30)}, QDate(2027, 1, 5));
+    });
+    add("Disk error");
+    sumUp("The disk is full");
+    pressStart();
+    EXPECT_THAT(told(),
+        AllOf(HasSubstr("The disk is full"), HasSubstr("Buy candles"), HasSubstr("No meat"),
+            HasSubstr("Ten guests")));
+}
+
 TEST_F(EarlierWorkTest, AddsLittleToTheInstructions)
 {
     QString steps;
@@ -117,6 +133,16 @@ TEST_F(EarlierWorkTest, IsGoneOnWithWhereItsPlanIsShown)
         {"all is done", "Ask* Cook*", "Birthday dinner", "Ask* Cook*", "Ask* Cook*"},
         {"with one more step", "Ask* Cook Serve", "Birthday dinner", "Ask* Cook Decorate Serve",
             "Ask* Cook Decorate Serve"},
+        {"one step has other words", "Ask* Tidy Cook Serve", "Birthday dinner",
+            "Ask* Clean Cook Serve", "Ask* Tidy Cook Serve"},
+        {"some of it with a tick", "Ask* Tidy Cook Serve", "Birthday dinner", "Ask* Cook* Serve",
+            "Ask* Tidy Cook* Serve"},
+        {"a routine begins anew", "Ask* Cook Serve", "Birthday dinner", ">Ask Cook Serve", {}},
+        {"another one that shares half", "Ask* Tidy Cook Serve", "Birthday dinner",
+            "Ask* Book Cook Pay", {}},
+        {"two steps, one alike", "Ask* Cook", "Birthday dinner", "Ask* Book", {}},
+        {"the next one after all was done", "Ask* Cook* Serve*", "Birthday dinner",
+            "Ask* Book Cook", {}},
         {"something else", "Ask* Cook Serve", "Garden", "Dig Plant", {}},
         {"something else that goes alike", "Ask Cook Serve", "Wedding", "Ask Cook Serve", {}},
         {"another one of the same name", "Ask* Cook Serve", "Birthday dinner", "Book Pay", {}},
@@ -219,6 +245,38 @@ TEST_F(EarlierWorkTest, ANewPlanThatGoesAlikeKeepsItsProject)
         EXPECT_EQ(shownSteps(), "Ask* Cook* Serve");
         companion().stopSession();
         EXPECT_EQ(stage->projects().projects().size(), 2);
+    }
+}
+
+TEST_F(EarlierWorkTest, LastWeeksPlanIsLookedAtBesideThisWeeks)
+{
+    const QString last = "Ask* Cook* Serve Wash Iron Sweep", next = "Ask Cook Serve Wash Mow Paint";
+    workOnDinner(last);
+    pressStart();
+    drawUp(newPlan("Birthday dinner", next), PlanPurpose::New);
+    const auto place = *companion().memory().atWork.selection();
+    for (int round = 0; round < 2; ++round) {
+        show("Birthday dinner", last);
+        EXPECT_TRUE(companion().memory().atWork.is(dinner.projectID));
+        EXPECT_EQ(shownSteps(), last);
+        show("Birthday dinner", next);
+        EXPECT_TRUE(companion().memory().atWork.is(place.projectID));
+        EXPECT_EQ(shownSteps(), next);
+    }
+}
+
+TEST_F(EarlierWorkTest, IsGoneOnWithUnderTheNameOfItsProject)
+{
+    for (const char* shown : {"Cupboards", "Kitchen"}) {
+        SCOPED_TRACE(shown);
+        companion().projects().deleteAllProjects();
+        const auto kitchen = companion().projects().addProject({.title = "Kitchen"},
+            itemsOf(planOf("", "Empty* Sand Paint").tasks, "Cupboards", stage->clock.now()));
+        pressStart();
+        show(shown, "Empty* Grind Paint");
+        EXPECT_TRUE(companion().memory().atWork.is(kitchen.projectID));
+        EXPECT_EQ(shownSteps(), "Empty* Sand Paint");
+        companion().stopSession();
     }
 }
 

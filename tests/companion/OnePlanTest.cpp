@@ -177,6 +177,50 @@ TEST_F(OnePlanTest, ATalkAboutSomethingElseGoesOnWithTheChallenge)
     EXPECT_EQ(stage->projects().activeProjects().size(), 2);
 }
 
+TEST_F(OnePlanTest, ANewTalkGoesOnWithTheChallengeThatItBeginsWith)
+{
+    const struct {
+        const char* name;
+        QStringList said;
+        QString plan;
+        bool isResumed; // a project without a plan
+        bool goesOn;
+    } cases[] = {
+        {"at once", {"The account is there"}, {}, false, true},
+        {"after a greeting", {"Hello", "The account is there"}, {}, false, true},
+        {"in a talk about the kitchen", {"Hello", "The kitchen", "A shelf", "The account is there"},
+            {}, false, false},
+        {"beside another plan", {"The account is there"}, "Draft Publish", false, false},
+        {"in another project", {"The account is there"}, {}, true, false},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.name);
+        companion().memory().challenges.archive(launch);
+        companion().projects().deleteAllProjects();
+        openChallenge();
+        const auto place = *companion().memory().atWork.selection();
+        const QString step = seen().tasks[0].id;
+        companion().stopSession();
+        stage->run(1s);
+        if (each.isResumed) {
+            resume(add("Kitchen"));
+        } else {
+            companion().startQuickLiveMode();
+            stage->run();
+        }
+        if (!each.plan.isEmpty()) WorkFixture::show("Blog", each.plan);
+        for (const QString& text : each.said) talk(text);
+        stage->model().onToolCall(
+            ChallengeProgressUpdate{.challengeID = launch, .completedStepIDs = {step}});
+        stage->run(1s);
+        EXPECT_TRUE(challenge().completedStepIDs.contains(step));
+        EXPECT_EQ(companion().memory().atWork.is(place.projectID), each.goesOn);
+        EXPECT_EQ(shownSteps().isEmpty(), !each.goesOn && each.plan.isEmpty());
+        companion().stopSession();
+        EXPECT_EQ(said(place), each.goesOn ? each.said : QStringList());
+    }
+}
+
 TEST_F(OnePlanTest, ATickInAChallengeCanBeTakenBack)
 {
     openChallenge();
@@ -564,6 +608,34 @@ TEST_F(OnePlanTest, AnotherWeekIsAnotherPlan)
     EXPECT_EQ(stage->projects().projects().size(), 3);
 }
 
+TEST_F(OnePlanTest, TheNextClientsPlanIsAnotherWhereItIsAskedForAsNew)
+{
+    const QString ann = "Send-contract-to-Ann Write-bill-for-Ann";
+    const QString tom = "Send-contract-to-Tom Write-bill-for-Tom";
+    enum Way { New, Change, Started };
+    for (const auto& [way, steps, projects] :
+        std::vector<std::tuple<Way, QString, int>>{
+            {New, tom, 2}, {Started, tom, 2}, {Change, tom, 1}, {New, ann, 1}, {Started, ann, 1}}) {
+        SCOPED_TRACE(testing::Message() << way << ' ' << projects);
+        companion().projects().deleteAllProjects();
+        const auto first = add("New client", ann);
+        resume(first);
+        if (way == Started)
+            companion().planning().applyProjectPlanResult(
+                ProjectPlanWorkingPlan{.planPatch = newPlan("New client", steps)}, "New client",
+                companion().memory().atWork.place());
+        else
+            drawUp(
+                newPlan("New client", steps), way == New ? PlanPurpose::New : PlanPurpose::Change);
+        EXPECT_EQ(shownSteps(), steps);
+        EXPECT_EQ(stage->projects().projects().size(), projects);
+        QStringList held;
+        for (const auto& item : stage->projects().planItemsForProject(first.projectID))
+            held += item.title;
+        EXPECT_EQ(held.join(' '), projects == 2 ? ann : steps);
+    }
+}
+
 TEST_F(OnePlanTest, LastWeeksPlanIsShownAgain)
 {
     for (const char* next : {"Paint Rest", "Shop Rest"}) {
@@ -655,6 +727,13 @@ TEST_F(OnePlanTest, TheModelHearsWhatBecameOfItsCall)
                     .toStdString(),
         testing::AllOf(HasSubstr("[done] Draft"), HasSubstr("[active current] Publish")));
     expectAgreement();
+    // A tick is taken back as the model is told then, not as it may try.
+    const char* wrong = R"({"label": "Draft", "status": "%1"}, {"label": "Publish"})";
+    EXPECT_THAT(call(QByteArray(wrong).replace("%1", "pending")).toStdString(),
+        testing::AllOf(HasSubstr("[done] Draft"), HasSubstr("as active")));
+    EXPECT_THAT(call(QByteArray(wrong).replace("%1", "active")).toStdString(),
+        HasSubstr("[active current] Draft"));
+    call(R"({"label": "Draft", "status": "done"}, {"label": "Publish", "status": "active"})");
     // Two steps were left out: nothing of the plan goes, and the model is told so.
     EXPECT_THAT(call(R"({"label": "Draft", "status": "done"})").toStdString(),
         HasSubstr("[active current] Publish"));

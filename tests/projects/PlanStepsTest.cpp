@@ -172,6 +172,43 @@ TEST(PlanSteps, AreReplacedByAPatch)
     EXPECT_TRUE(statusesOf(other).startsWith("pending active pending"));
 }
 
+TEST(PlanSteps, OfTheSameKindAreTwoWhereOneIsDone)
+{
+    const PlanItems blog =
+        itemsOf({{"1", "Write the first post", {}, Done}, {"2", "Call Ann at 9:00", "At work"}},
+            "Blog", at(0));
+    const struct {
+        const char* name;
+        PlanSteps list;
+        QStringList titles;
+        const char* statuses;
+    } cases[] = {
+        {"the next one is new",
+            {{"1", "Write the first post", {}, Done}, {"2", "Write the second post"},
+                {"3", "Call Ann at 9:00"}},
+            {"Write the first post", "Write the second post", "Call Ann at 9:00"},
+            "done pending pending"},
+        {"only what is open is named", {{"2", "Call Ann at 9:00"}, {"3", "Write the second post"}},
+            {"Write the first post", "Call Ann at 9:00", "Write the second post"},
+            "done pending pending"},
+        {"the finished one is reworded", {{"1", "Write first post", {}, Done}, {"2", "Call Ann"}},
+            {"Write first post", "Call Ann"}, "done pending"},
+        {"the open one is reworded and done",
+            {{"1", "Write the first post", {}, Done}, {"2", "Call Ann again", {}, Done}},
+            {"Write the first post", "Call Ann again"}, "done done"},
+        {"another hour", {{"2", "Call Ann at 10:00"}},
+            {"Write the first post", "Call Ann at 10:00"}, "done pending"},
+    };
+    for (const auto& each : cases) {
+        const auto items = patched({.action = Action::Replace, .steps = each.list}, blog);
+        EXPECT_EQ(titles(items), each.titles) << each.name;
+        EXPECT_EQ(statusesOf(items), each.statuses) << each.name;
+        const auto ann = std::ranges::find(items, blog[1].id, &QuillfernProjectPlanItem::id);
+        ASSERT_NE(ann, items.end()) << each.name;
+        EXPECT_EQ(ann->detail, "At work") << each.name;
+    }
+}
+
 TEST(PlanSteps, AreUpdatedOnlyWhereAPatchNamesThem)
 {
     PlanItems items = planOf(3);

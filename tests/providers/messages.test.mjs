@@ -5,6 +5,9 @@ import { execFileSync, spawnSync } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
+import { fileURLToPath } from "node:url";
+
+const here = fileURLToPath(new URL(".", import.meta.url));
 
 const kinds = [
     [/BidiGenerateContent/, "GeminiLive"],
@@ -19,7 +22,7 @@ const kinds = [
 const named = (text) => text.replaceAll('"inline_data":', '"inlineData":').replaceAll('"mime_type":', '"mimeType":');
 
 test("messages have the providers' types", () => {
-    const folder = mkdtempSync(join(import.meta.dirname, "sent-"));
+    const folder = mkdtempSync(join(here, "sent-"));
     try {
         const file = join(folder, "messages");
         // Conversations with the local service are no messages to a provider.
@@ -42,7 +45,7 @@ test("messages have the providers' types", () => {
         const lines = [...constants].map((constant, index) => `export const sent${index}${constant}`);
         const source = join(folder, "sent.ts");
         writeFileSync(source, ['import type * as Types from "../types";', ...lines].join("\n"));
-        const compiler = join(import.meta.dirname, "node_modules/typescript/bin/tsc");
+        const compiler = join(here, "node_modules/typescript/bin/tsc");
         const options = "--noEmit --strict --skipLibCheck --target ES2022 --module ESNext --moduleResolution Bundler";
         const checked = spawnSync(process.execPath, [compiler, ...options.split(" "), source], {
             encoding: "utf8",
