@@ -150,6 +150,10 @@ StepMatches matchedSteps(const Steps& known, const Steps& list)
 
 StepMatches matchedChangedSteps(const Steps& known, const Steps& list)
 {
+    // What is done stays: an open step that is called alike is the next one of its kind.
+    const auto isReworded = [](const Step& one, const Step& other) {
+        return (!isComplete(one.status) || isComplete(other.status)) && isSameStep(one, other);
+    };
     const auto isPutOff = [](const Step& one, const Step& other) {
         const auto withoutTime = [](Step step) {
             static const QRegularExpression time("\\b\\d{1,2}:\\d{2}\\b");
@@ -159,7 +163,7 @@ StepMatches matchedChangedSteps(const Steps& known, const Steps& list)
         return isComplete(one.status) == isComplete(other.status)
             && isSameStep(withoutTime(one), withoutTime(other));
     };
-    return matched(known, list, {hasSameLabel, isSameStep, isPutOff});
+    return matched(known, list, {hasSameLabel, isReworded, isPutOff});
 }
 
 StepMatches matchedShownSteps(
