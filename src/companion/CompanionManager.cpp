@@ -246,6 +246,11 @@ void CompanionManager::showChallenge(const ChallengeRecord& challenge)
     m_challengeProjects.show(challenge);
 }
 
+void CompanionManager::goBackToChallenge(const ChallengeRecord& challenge)
+{
+    if (m_liveMode.hasBegunInNewProject()) showChallenge(challenge);
+}
+
 std::optional<QString> CompanionManager::cardText() const
 {
     return visibleBarContextText(m_bar.state());

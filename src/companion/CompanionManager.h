@@ -75,6 +75,7 @@ private:
     void show(const LiveDirective& directive) override;
     void applyProgress(const GeminiLiveTodoPlan& plan) override;
     void showChallenge(const ChallengeRecord& challenge) override;
+    void goBackToChallenge(const ChallengeRecord& challenge) override;
     std::optional<QString> cardText() const override;
     std::optional<QString> planText() const override;
     std::optional<QString> userProfileText() const override;

@@ -277,11 +277,14 @@ GeminiLiveTodoPlan CompanionProjects::goBackIfMeant(const GeminiLiveTodoPlan& sh
     const auto& memory = m_services.memory;
     auto places = m_recorder.placesOfSession();
     if (const auto here = memory.atWork.selection()) places.push_back(*here);
-    if (m_owners.ownerOf(shown, places, Author::LiveModel)) return shown; // it is this talk's own
     const auto work = earlierWork(memory.projects, memory.challenges, places);
     const auto earlier = std::ranges::find_if(
         work, [&shown](const EarlierWork& one) { return one.isShownAs(shown); });
     if (earlier == work.end()) return shown;
+    places.push_back(earlier->place);
+    const auto owner = m_owners.ownerOf(shown, places, Author::LiveModel);
+    if (owner && owner->projectID != earlier->place.projectID)
+        return shown; // it is this talk's own
     goOnIn(earlier->place);
     // Models forget ticks. None of them was wrong.
     return std::ranges::any_of(shown.tasks, isComplete, &GeminiLiveTodoTask::status)

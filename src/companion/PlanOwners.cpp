@@ -57,7 +57,12 @@ bool PlanOwners::mayOwn(const Selection& place, const GeminiLiveTodoPlan& plan, 
     if (!project || isGivenUp(place.projectID)) return false;
     const PlanItems own = planMeantBy(plan.tasks, place.projectID);
     if (own.empty()) return false;
-    if (std::ranges::equal(visiblePlan(*project, own)->tasks, plan.tasks, isSameStep)) return true;
+    const PlanSteps seen = visiblePlan(*project, own)->tasks;
+    // The next client's plan may differ in a name alone.
+    if (author == Author::PlannerOfNewPlan && !isUnderWay(plan.tasks))
+        return std::ranges::equal(
+            seen, plan.tasks, {}, &GeminiLiveTodoTask::labelText, &GeminiLiveTodoTask::labelText);
+    if (std::ranges::equal(seen, plan.tasks, isSameStep)) return true;
     if (author == Author::PlannerOfNewPlan) return false;
     // A finished plan begins anew only as a whole. But one step may not have been done after all.
     if (!isUnderWay(plan.tasks) && std::ranges::all_of(own, isComplete, &Item::status))

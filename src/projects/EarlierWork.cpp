@@ -47,15 +47,26 @@ bool EarlierWork::isShownAs(const GeminiLiveTodoPlan& list) const
     if (!plan) return false;
     PlanSteps left = plan->tasks;
     std::erase_if(left, [](const auto& step) { return isComplete(step.status); });
+    const StepMatches matches = matchedSteps(plan->tasks, list.tasks);
+    const auto current = std::ranges::find(matches, currentStep(list)) - matches.begin();
+    const bool beginsAnew = currentStep(list) && current < std::ssize(matches)
+        && isComplete(plan->tasks[current].status);
     // A new plan has no ticks, and may be called as the old one was.
     const bool isUnderWay =
         std::ranges::any_of(list.tasks, isComplete, &GeminiLiveTodoTask::status);
-    const bool hasTitle = isSameTitle(plan->titleText, list.titleText);
-    if (!isUnderWay && (left.empty() || (!hasTitle && !goesOnWith(plan->tasks, list))))
+    const bool hasTitle = isSameTitle(plan->titleText, list.titleText)
+        || isSameTitle(shortTitle(project.title), list.titleText);
+    if (!isUnderWay
+        && (left.empty() || beginsAnew || (!hasTitle && !goesOnWith(plan->tasks, list))))
         return false;
-    const bool hasMoreSteps = isUnderWay && hasTitle
-        && !std::ranges::count(matchedSteps(plan->tasks, list.tasks), nullptr);
-    return hasMoreSteps || isSameList(plan->tasks, list.tasks) || isSameList(left, list.tasks);
+
+    // It may bring new steps beside all the old ones, or tell one of those left in other words.
+    const auto known = std::ssize(matches) - std::ranges::count(matches, nullptr);
+    const auto others = std::ssize(list.tasks) - known;
+    const bool hasSteps = known == std::ssize(matches)
+        || (!left.empty() && (others == 0 || (others == 1 && known > 1)));
+    return (isUnderWay && hasTitle && hasSteps) || isSameList(plan->tasks, list.tasks)
+        || isSameList(left, list.tasks);
 }
 
 std::vector<EarlierWork> earlierWork(const QuillfernProjectStore& store,
@@ -65,14 +76,12 @@ std::vector<EarlierWork> earlierWork(const QuillfernProjectStore& store,
     std::vector<EarlierWork> work;
     for (const QuillfernProject& other : store.activeProjects()) { // the latest first
         auto plan = visiblePlan(other, store.planItemsForProject(other.id));
-        const QString summary = workingSummary(other);
         if (!other.activeSessionID || isOver(other, challenges)
             || std::ranges::count(places, other.id, &QuillfernProjectSelection::projectID)
-            || (!plan && (summary.isEmpty() || !work.empty())))
+            || (!plan && (workingSummary(other).isEmpty() || !work.empty())))
             continue;
         if (plan) plan->titleText = shortTitle(plan->titleText);
-        work.push_back({{other.id, *other.activeSessionID}, shortTitle(other.title),
-            other.updatedAt.toLocalTime().date(), summary, plan});
+        work.push_back({{other.id, *other.activeSessionID}, other, plan});
         if (plan) break;
     }
     return work;
@@ -92,12 +101,13 @@ QString earlierWorkText(const std::vector<EarlierWork>& work)
     QStringList headings;
     for (const EarlierWork& one : work)
         headings += fillFormat("\n\nThey worked on \"%@\", last on %@. Working summary: ",
-            {one.title, one.day.toString(Qt::ISODate)});
-    const auto room = promptLength - characterCount(text + headings.join("") + planText);
-    for (std::size_t at = 0; at < work.size(); ++at)
-        text += headings[qsizetype(at)]
-            + (work[at].summary.isEmpty()
-                    ? "None."
-                    : firstCharacters(work[at].summary, room / qsizetype(work.size())));
+            {shortTitle(one.project.title),
+                one.project.updatedAt.toLocalTime().date().toString(Qt::ISODate)});
+    auto room = promptLength - characterCount(text + headings.join("") + planText);
+    for (auto left = std::ssize(work); left > 0; --left) {
+        const QString summary = workingSummary(work[work.size() - left].project, room / left);
+        room -= characterCount(summary);
+        text += headings[work.size() - left] + (summary.isEmpty() ? "None." : summary);
+    }
     return text + planText;
 }

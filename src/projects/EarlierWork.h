@@ -11,9 +11,7 @@ bool isUntouched(const QuillfernProjectStore& store, QUuid projectID);
 // new one has a memory of its own, so that they can go on where they were.
 struct EarlierWork {
     QuillfernProjectSelection place;
-    QString title;
-    QDate day;
-    QString summary;
+    QuillfernProject project;
     std::optional<GeminiLiveTodoPlan> plan; // as it is seen
 
     // Whether the model shows this plan, as it was told of it. In doubt it shows a new one.

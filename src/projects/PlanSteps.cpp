@@ -323,11 +323,17 @@ bool areStepsOf(const PlanItems& items, const PlanSteps& steps)
     return !steps.empty() && 2 * knownSteps(items, steps) >= std::ssize(steps);
 }
 
-bool goesOnWith(const PlanSteps& steps, const GeminiLiveTodoPlan& list)
+const Step* currentStep(const GeminiLiveTodoPlan& list)
 {
     auto current = std::ranges::find(list.tasks, list.activeTaskID, &Step::id);
     if (current == list.tasks.end()) current = std::ranges::find(list.tasks, Active, &Step::status);
-    return current != list.tasks.end() && current != list.tasks.begin()
+    return current == list.tasks.end() ? nullptr : &*current;
+}
+
+bool goesOnWith(const PlanSteps& steps, const GeminiLiveTodoPlan& list)
+{
+    const Step* const current = currentStep(list);
+    return current && current != &list.tasks.front()
         && std::ranges::equal(steps, list.tasks, {}, &Step::labelText, &Step::labelText);
 }
 

@@ -32,6 +32,8 @@ PlanItems itemsOf(const PlanSteps& steps, const QString& planTitle, const QDateT
 std::ptrdiff_t knownSteps(const PlanItems& items, const PlanSteps& steps);
 // Whether at least half of them are.
 bool areStepsOf(const PlanItems& items, const PlanSteps& steps);
+// The step that a list says is next, or null.
+const GeminiLiveTodoTask* currentStep(const GeminiLiveTodoPlan& list);
 // Whether a list repeats the steps word for word and is behind the first one. Then it is no new
 // plan, though a model may have forgotten the ticks.
 bool goesOnWith(const PlanSteps& steps, const GeminiLiveTodoPlan& list);

@@ -12,7 +12,6 @@ const QString workflowKey = "session_workflow_id";
 const QString launchKey = "launch_id";
 const QString summaryKey = "working_summary";
 const QString decisionsKey = "decisions"; // one a line after its day, the newest first
-constexpr qsizetype summaryLength = 2000;
 
 const char welcome[] =
     "Onboarding first-project mode: freeform.\n\n"
@@ -81,7 +80,7 @@ ProjectContext withoutWelcome(ProjectContext context)
 
 QString welcomeSummary() { return localized("A freeform first Quillfern project."); }
 
-QString workingSummary(const QuillfernProject& project)
+QString workingSummary(const QuillfernProject& project, qsizetype length)
 {
     const QString summary = valueOf(project.context, summaryKey).value_or(QString());
     const auto decidedBeside = [&](const QString& told) {
@@ -98,11 +97,11 @@ QString workingSummary(const QuillfernProject& project)
     // The newest decisions may stand where a long summary is cut.
     QString told = summary;
     QString decided = decidedBeside(told);
-    while (!told.isEmpty() && characterCount(told + decided) > summaryLength) {
-        told = firstCharacters(summary, summaryLength - characterCount(decided));
+    while (characterCount(told) > length / 2 && characterCount(told + decided) > length) {
+        told = firstCharacters(summary, std::max(length / 2, length - characterCount(decided)));
         decided = decidedBeside(told);
     }
-    return told + decided;
+    return firstCharacters(told + decided, length);
 }
 
 ProjectContext withWorkingSummary(ProjectContext context, const QString& summary)

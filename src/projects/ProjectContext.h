@@ -22,8 +22,8 @@ QString welcomeSummary(); // of the project
 // Nobody is welcomed twice. The user's own instructions stay.
 ProjectContext withoutWelcome(ProjectContext context);
 
-// With what was decided before.
-QString workingSummary(const QuillfernProject& project);
+// With what was decided before, for which a long summary is cut, though not by more than half.
+QString workingSummary(const QuillfernProject& project, qsizetype length = 2000);
 ProjectContext withWorkingSummary(ProjectContext context, const QString& summary);
 // Decisions hold longer than the rest of a summary.
 ProjectContext withDecisions(

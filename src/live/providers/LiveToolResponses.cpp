@@ -27,7 +27,7 @@ Json planToolResponse(const std::optional<QString>& planText)
     return {{"result", "ok"}, {"current_plan", toJson(*planText)},
         {"note",
             "The user sees this plan. What it lacks of your call was not taken over; steps "
-            "change with draft_or_update_plan."}};
+            "change with draft_or_update_plan, and a done one opens when you show it as active."}};
 }
 
 Json toolErrorResponse(const QString& error)

@@ -15,6 +15,8 @@ public:
     virtual void applyProgress(const GeminiLiveTodoPlan&) { }
     // A challenge that the model has started.
     virtual void showChallenge(const ChallengeRecord&) { }
+    // One that the user has worked on, in a talk that has hardly begun and shows no plan.
+    virtual void goBackToChallenge(const ChallengeRecord&) { }
 
     // What the model is told of the current card and plan; none without one.
     virtual std::optional<QString> cardText() const = 0;

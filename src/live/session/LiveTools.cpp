@@ -37,6 +37,12 @@ Json LiveTools::take(const ChallengeMilestoneDirective& directive)
     }
     if (!m_challenges.activeChallenge())
         return toolErrorResponse("Challenge progress was not updated because none is active.");
+    const auto said = m_state.fullSessionTranscript().entries();
+    const auto saidByUser = std::ranges::count(
+        said, GeminiLiveTranscriptSpeaker::User, &GeminiLiveTranscriptEntry::speaker);
+    if (!m_display.planText() && saidByUser < 3)
+        m_display.goBackToChallenge(
+            *m_challenges.record(m_challenges.activeChallenge()->challengeID));
     const auto& update = std::get<ChallengeProgressUpdate>(directive);
     m_challenges.updateProgress(update);
     const auto& challenge = m_challenges.activeChallenge();
