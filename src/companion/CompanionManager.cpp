@@ -258,6 +258,11 @@ std::optional<QString> CompanionManager::cardText() const
 
 std::optional<QString> CompanionManager::planText() const { return planContextText(m_bar.state()); }
 
+Task<> CompanionManager::lookForNews(std::stop_token stop)
+{
+    return m_storage.refreshForTalk(stop, CompanionStorage::Talk::Running);
+}
+
 std::optional<QString> CompanionManager::userProfileText() const
 {
     return joinedContextText(

@@ -78,6 +78,7 @@ private:
     void goBackToChallenge(const ChallengeRecord& challenge) override;
     std::optional<QString> cardText() const override;
     std::optional<QString> planText() const override;
+    Task<> lookForNews(std::stop_token stop) override;
     std::optional<QString> userProfileText() const override;
     std::optional<QString> workingContextText() const override;
     SessionInstructions instructions() const override;

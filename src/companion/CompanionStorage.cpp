@@ -64,16 +64,20 @@ void CompanionStorage::refresh()
     if (m_account && !m_memory.atWork.isInSession()) m_bootstrap.refresh(*m_account);
 }
 
-Task<> CompanionStorage::refreshForTalk(std::stop_token stop)
+Task<> CompanionStorage::refreshForTalk(std::stop_token stop, Talk talk)
 {
     retryNow(); // what waits for the network holds up the news
-    refresh();
+    if (talk == Talk::New)
+        refresh();
+    else if (m_account)
+        m_bootstrap.refresh(*m_account);
     if (!m_bootstrap.isRefreshing()) co_return;
     const Deadline limit(m_services.clock, 1s, stop);
     try {
         co_await m_bootstrap.refreshed(limit.token());
     } catch (const Cancelled&) {
         if (!limit.hasPassed()) throw;
+        if (talk == Talk::Running) stopRefresh();
     }
 }
 

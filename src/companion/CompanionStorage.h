@@ -33,8 +33,10 @@ public:
     void retryNow();
     // To be called at each sign of the user, who may have worked on another computer meanwhile.
     void refresh();
-    // The same before a talk, which then begins with the news. Waits for one second at most.
-    Task<> refreshForTalk(std::stop_token stop);
+    // The same before a talk, which then begins with the news, or goes on with them where its
+    // connection is replaced. Waits for one second at most.
+    enum class Talk { New, Running };
+    Task<> refreshForTalk(std::stop_token stop, Talk talk = Talk::New);
     // To be called when a talk begins: nothing that it is about changes under it.
     void stopRefresh() { m_bootstrap.stopRefresh(); }
     // Loads nothing more. Changes are stored still.

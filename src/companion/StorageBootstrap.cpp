@@ -41,10 +41,16 @@ void StorageBootstrap::refresh(AccountStorage& account)
     if (isRefreshing() || !m_loadedAt || std::abs(m_loadedAt->secsTo(m_clock.now())) <= 300) return;
     m_refreshEnd = {};
     m_refresh.start([this, &account](std::stop_token stop) -> Task<> {
-        try {
-            co_await loadNews(account, stop);
-        } catch (const std::exception& error) {
-            logStorageFailure("Failed to sync projects", error); // the next sign tries again
+        // After standby each connection that was kept is lost at its first request: up to six.
+        for (int retries = 6;; --retries) {
+            try {
+                co_await loadNews(account, stop);
+                break;
+            } catch (const std::exception& error) {
+                if (retries && dynamic_cast<const LostConnection*>(&error)) continue;
+                logStorageFailure("Failed to sync projects", error); // the next sign tries again
+                break;
+            }
         }
         m_refreshEnd.resolve(true);
     });
@@ -72,8 +78,10 @@ Task<> StorageBootstrap::loadNews(AccountStorage& account, std::stop_token stop)
         const auto known = m_memory.challenges.record(record.id);
         return known && !isOlder(*known, record);
     });
-    // In their order, and one by one: the challenge at hand here stays so while it is active.
-    std::ranges::sort(challenges, {}, &ChallengeRecord::updatedAt);
+    // One by one: the challenge at hand here stays so while it is active. Else the latest one is.
+    std::ranges::sort(challenges, std::greater(), [](const ChallengeRecord& record) {
+        return std::pair(record.status != ChallengeStatus::Active, record.updatedAt);
+    });
     for (auto& record : challenges) m_memory.challenges.applySyncReply(std::move(record));
     if (areProjectsNew) m_callbacks.onProjectsLoaded();
     if (const auto sessionID = m_memory.projects.selectedSessionID(); areProjectsNew && sessionID)

@@ -34,11 +34,13 @@ protected:
     void goToOtherComputer()
     {
         rest();
-        std::swap(stage, m_other);
+        openOther();
         stage->run(std::chrono::milliseconds(stage->clock.now().msecsTo(m_other->clock.now()))
             + std::chrono::hours(8));
         gate.requests.clear();
     }
+    // Without the time that has passed: a talk that was left open would end by itself.
+    void openOther() { std::swap(stage, m_other); }
     void comeBack()
     {
         companion().storage().refresh();
@@ -135,6 +137,57 @@ TEST_F(TwoComputersTest, ATalkBeginsWithTheNewsAndKeepsThem)
     }
 }
 
+TEST_F(TwoComputersTest, ATalkThatWasLeftOpenGoesOnWithTheNewsWhenItsConnectionIsReplaced)
+{
+    const auto reconnect = [this] {
+        stage->model().onError(QuillfernLiveClientError("Connection lost (code: 1006)"));
+        stage->client = nullptr;
+        stage->run(3s);
+    };
+    const auto told = [this] { // to the new connection
+        return stage->client ? stage->client->setup.sessionContextText.toStdString() : "";
+    };
+    add("Move", "List Pack Ask");
+    goToOtherComputer();
+    comeBack();
+    resume(*stage->projects().selectProject(idOf("Move")));
+    show("Move", "List* Pack Ask");
+    rest();
+    openOther();
+    stage->run(8h);
+    comeBack();
+    tick("Move", "List* Pack* Ask Call");
+    rest();
+    openOther();
+    stage->run(6min);
+    // The connections that were kept are lost, too.
+    gate.addRule({.path = "challenge/list", .times = 6, .cutAfterBytes = 0});
+    reconnect();
+    rest();
+    EXPECT_EQ(shownSteps(), "List* Pack* Ask Call");
+    EXPECT_THAT(told(), HasSubstr("Call"));
+    show("Move", "List* Pack Ask*");
+    companion().stopSession();
+
+    // Who looked a moment ago doesn't ask again, and nobody waits for a slow server.
+    resume(*stage->projects().selectProject(idOf("Move")));
+    rest();
+    gate.requests.clear();
+    reconnect();
+    EXPECT_THAT(told(), HasSubstr("Move"));
+    EXPECT_EQ(requests("projects/list"), 0);
+    stage->run(6min);
+    gate.heldRoute = "projects/list";
+    reconnect();
+    ASSERT_TRUE(waitUntil([this] { return gate.heldReplies == 1; }));
+    EXPECT_EQ(told(), "");
+    stage->run(1s);
+    EXPECT_THAT(told(), HasSubstr("Move"));
+    gate.release();
+    companion().stopSession();
+    expectPlans({{"Move", "List* Pack* Ask* Call"}});
+}
+
 TEST_F(TwoComputersTest, ATalkWaitsForASlowServerForOneSecond)
 {
     add("Move", "List Pack");
@@ -198,6 +251,20 @@ TEST_F(TwoComputersTest, AChallengeStaysAtHandWhenAnotherIsBegunElsewhere)
     comeBack();
     EXPECT_TRUE(companion().memory().challenges.record("guitar"));
     EXPECT_EQ(shownSteps(), steps);
+}
+
+TEST_F(TwoComputersTest, OfTwoChallengesThatWereBegunElsewhereTheLatestIsAtHand)
+{
+    for (const char* id : {"piano", "guitar", "dance"}) {
+        companion().memory().challenges.startChallenge(ChallengeRecord::starting(id, id, 30,
+            {{.milestoneNumber = 1, .title = "Begin", .dayStart = 1, .dayEnd = 30}},
+            stage->clock.now()));
+        stage->run(1min);
+    }
+    companion().memory().challenges.archive("dance");
+    goToOtherComputer();
+    comeBack();
+    EXPECT_TRUE(companion().memory().challenges.isCurrentChallenge("guitar"));
 }
 
 TEST_F(TwoComputersTest, AnAnswerWaitsForTheNews)

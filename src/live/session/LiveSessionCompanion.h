@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/Task.h"
 #include "live/values/DeepThinking.h"
 #include "live/values/LiveProvider.h"
 #include "live/values/ScreenAnalysis.h"
@@ -11,6 +12,8 @@ class LiveSessionCompanion {
 public:
     virtual ~LiveSessionCompanion() = default;
 
+    // Before a connection is replaced: the user may have worked on another computer meanwhile.
+    virtual Task<> lookForNews(std::stop_token) { co_return; }
     // What a new connection's model is told; none when there is nothing to tell.
     virtual std::optional<QString> userProfileText() const = 0;
     virtual std::optional<QString> workingContextText() const = 0;

@@ -200,6 +200,7 @@ void LiveSessionManager::beginLiveConnection()
 // Leaves no connection behind when it fails.
 Task<> LiveSessionManager::connectReplacement(std::optional<QString> handle, std::stop_token stop)
 {
+    co_await m_companion.lookForNews(stop);
     const QString instructions = m_settings.effectiveSessionContextText(); // may change meanwhile
     const auto setup = m_setupText.forReplacement(
         handle ? LiveSetupText::Replacement::Resumed : LiveSetupText::Replacement::Fresh);

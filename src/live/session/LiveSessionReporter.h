@@ -13,6 +13,7 @@ public:
     // Tells everything now. This may destroy the session.
     void deliver() { deliver(m_reports); }
 
+    Task<> lookForNews(std::stop_token stop) override { return m_companion.lookForNews(stop); }
     std::optional<QString> userProfileText() const override
     {
         return m_companion.userProfileText();
