@@ -510,8 +510,9 @@ const std::vector<LiveModel::MessageRule> LiveModel::messageRules = {
                 || text.contains("conversation has moved to another plan"))
                 return {.speech = answer};
             const auto change = std::exchange(model.m_change, std::nullopt);
+            // Of a long plan the bar may show other finished steps.
             const bool isThatChange = change && change->plan.title == title
-                && change->plan.shown().tasks.front().label == steps.front().label;
+                && std::ranges::count(steps, change->plan.current()->label, &TopicStep::label) > 0;
             model.m_plan = isThatChange ? change->plan.shown() : planOf(title, steps);
             return {.speech = isThatChange ? change->speech : answer};
         }},

@@ -73,7 +73,7 @@ Json guideNamed(const QString& file)
     return parseJson(textOfFile(":/website/projects/" + file).toUtf8());
 }
 
-// A model that has just asked for a goal, ticked a step, added one, or opened a guide.
+// A model that has just asked for a goal, ticked a step, added or removed one, or opened a guide.
 LiveModel modelAfter(const QString& talk)
 {
     static const std::map<QString, QString> guides{
@@ -92,6 +92,10 @@ LiveModel modelAfter(const QString& talk)
         model.answer("Add a step: call mum");
         model.answer("[quillfern delegated deep thinking result]\nPlan: Pie\n1. Choose a recipe\n"
                      "2. Buy flour\n3. Bake\n4. Call mum");
+    } else if (talk == "removed") { // and the bar has room for a step that was done before
+        model.answer("Remove the last step");
+        model.answer("[quillfern delegated deep thinking result]\nPlan: Pie\n1. Ask mum\n"
+                     "2. Choose a recipe\n3. Buy flour");
     } else {
         model = {};
         model.prepare({}, {"draft_or_update_plan"});
