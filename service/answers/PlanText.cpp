@@ -132,9 +132,8 @@ std::optional<QString> PlanText::answerTo(const QString& text, const QString& an
         return std::nullopt;
     const Wish goal = Wish::in(text, Wish::askingForGoal);
     if (goal.kind != Wish::Kind::Plan || goal.subject.isEmpty()) return std::nullopt;
-    const QString joint = text.contains("to " + goal.subject) ? "to " : "for ";
-    return "If that is your answer, say \"Done\" for the next step. Or say \"Make a plan " + joint
-        + goal.subject + "\".";
+    return "If that is your answer, say \"Done\" for the next step. For a new plan, say \"Make a "
+           "plan for a blog\", for example.";
 }
 
 Json PlanText::toolArguments() const

@@ -195,7 +195,9 @@ TEST_F(AnswersTest, ChangesThePlanWithoutASession)
              {"Undo", "That stays as it is.", "+Choose an idea, Write the post, Ask a friend"},
              {"Untick the last step", "I took that back. Next: Choose an idea.",
                  "Choose an idea, Write the post, Ask a friend"},
-             {"I want to write about bread", "If that is your answer, say \"Done\"",
+             {"I want to write about bread",
+                 "If that is your answer, say \"Done\" for the next step. For a new plan, say "
+                 "\"Make a plan for a blog\", for example.",
                  "Choose an idea, Write the post, Ask a friend"},
              {"Done", "Well done. Next: Write the post.",
                  "+Choose an idea, Write the post, Ask a friend"},
