@@ -449,6 +449,9 @@ bool LiveModel::goesBackToEarlierPlan(const Wish& wish, const QString& text) con
 {
     if (!m_plan.tasks.empty() || m_earlierPlan.tasks.empty()) return false;
     if (wish.kind == Wish::Kind::NextStep || wish.kind == Wish::Kind::Progress) return true;
+    // "Show me the plan", but not "Make me a checklist"
+    if (wish.kind == Wish::Kind::Steps && wish.subject.isEmpty())
+        return text.contains(anyCase("\\b(?:the|my|our)\\b"));
     if (Wish::in(text).kind == Wish::Kind::Plan && !text.contains(anyCase("\\bwork on\\b")))
         return false;
     const PlainWords words(text);

@@ -214,6 +214,7 @@ TEST(SuggestedWords, GoOnWithEarlierWorkWhereItIsNamed)
              {"Let's go on with the weeds", "update_live_todo_plan"},
              {"Back to the garden please", "update_live_todo_plan"},
              {"Go on with it", "update_live_todo_plan"},
+             {"Show me the plan", "update_live_todo_plan"}, {"Make me a checklist", ""},
              {"I want to work on my thesis", "draft_or_update_plan"},
              {"Make a plan for a garden", "draft_or_update_plan"}}) {
         Session session(
