@@ -539,7 +539,7 @@ bool deniesDeed(const QString& text)
         "(no|no wait|) ((i|we) (have not|did not) (yet|) "
         "(do|done|finish|finished|complete|completed|start|started|(mean to|) (do|say|tick)|mean "
         "(to|)|) ({this step} (all|)|all of {this step}|anything|{done}|(that|) i (am|was) "
-        "{done}|) (yet|)|(i|we) have not {some} (it|that|this|them|any) yet|((i am|we are|it "
+        "{done}|) (yet|)|(i|we) have not {some} (it|that|this|them|any) yet|((i am|i was|we are|it "
         "is|that is|this is|{this step} is)|) not ((quite|) (({done}|ready) (with {this step}|) "
         "(yet|)|yet)|yet {done}|quite|completely|entirely|all of {this step})|(i am|we are|) not "
         "(quite|) ((there|through) yet|that far (yet|))|(that|it|this) (was (a mistake|wrong|not "
@@ -568,10 +568,13 @@ std::optional<QString> goalIn(const QString& text)
         "(watch|mind) your|come (here|in|on)) {whatever}|sit down|have nice "
         "(day|evening|weekend|time)|question|idea|night|luck|it is (raining|snowing|working|for "
         "you|your turn|(getting|) (cold|hot|late|dark) (in|))|{please} (choose|pick|name|suggest) "
-        "(one|something) {whatever})");
+        "(one|something) {whatever}|minute|moment|(good|nice|pleased) to (know|meet you)|and you|"
+        "(thanks|thank you) for {whatever})");
     static const Wording toProgram(
-        "({i mean to}|) (change|open|close|hide|start|stop|mute|unmute) (my|your|this|) "
-        "(voice|language|sound|volume|microphone|mic|settings|window|program|app|bar)");
+        "(({i mean to}|) ((change|open|close|hide|start|stop|mute|unmute) (my|your|this|) "
+        "(voice|language|sound|volume|microphone|mic|settings|window|program|app|bar|browser|"
+        "firefox|youtube)|set (timer|alarm) {whatever}|delete {whatever} project)|play "
+        "(music|song))");
     const PlainWords words(text);
     for (const Wording* const other : {&errand, &toOthers, &toProgram})
         if (other->subjectIn(words)) return std::nullopt;
@@ -660,7 +663,13 @@ Wish Wish::in(const QString& said, const QString& answerBefore)
         if (!part) part = firstAmongOthersIn(text);
         wish = part.value_or(wish);
     }
-    return meantAfter(answerBefore, text, wish);
+    wish = meantAfter(answerBefore, text, wish);
+    // "I'd like to start something new" doesn't say what.
+    static const QRegularExpression anything(
+        "^(?:\\w+ )?something(?: (?:new|else|different|now|today|instead))*$",
+        QRegularExpression::CaseInsensitiveOption);
+    if (wish.kind == Plan && wish.subject.contains(anything)) wish.subject.clear();
+    return wish;
 }
 
 std::vector<const char*> Wish::patterns()

@@ -227,12 +227,13 @@ TEST(SuggestedWords, GoOnWithEarlierWorkWhereItIsNamed)
 
 TEST(SuggestedWords, LeadFromTheQuestionForAGoalToAPlan)
 {
-    for (const char* question :
-        {"A plan", "I want to choose my own project", "What's next?", "done"})
+    for (const char* question : {"A plan", "I want to choose my own project",
+             "I'd like to start something new", "What's next?", "done"})
         for (const auto& [answer, goal] :
             {std::pair("My thesis", "thesis"), {"It's a party for my mum", "a party for my mum"},
                 {"Learning Spanish", "Spanish"}, {"build my personal website", "personal website"},
-                {"Hmm", ""}, {"I don't know", ""}, {"The soup is cold", ""}}) {
+                {"I'd like to start a bakery", "bakery"}, {"Hmm", ""}, {"I don't know", ""},
+                {"The soup is cold", ""}}) {
             Session session;
             EXPECT_THAT(session.say(question), HasSubstr(Wish::askingForGoal.toStdString()));
             session.say(answer);
