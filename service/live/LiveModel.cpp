@@ -16,6 +16,14 @@ constexpr qsizetype longestCardTitle = 48; // characters
 // The answer to "wait a minute": what was said before it still stands.
 const QString allRight = "All right.";
 
+// Who answers a question with "hello" is asked again.
+QString questionAgain(const QString& before)
+{
+    for (const QString& question : {Wish::askingForGoal, Wish::askingForChallenge})
+        if (before.contains(question)) return ' ' + question;
+    return {};
+}
+
 // The rest of the line that begins with the label.
 QString lineAfter(const QString& label, const QString& text)
 {
@@ -192,12 +200,14 @@ LiveTurn LiveModel::grant(const QString& text)
         return {.speech = allRight};
     case Greeting:
         return {.speech = "Hello. I am Quillfern's practice voice. Ask me for a plan, for example, "
-                          "or what is on your screen."};
+                          "or what is on your screen."
+                + questionAgain(m_lastSpeech)};
     case Thanks:
         return {.speech = "You are welcome."};
     case Help:
         return {.speech = "I can make a plan, show a guide, look at your screen, suggest actions, "
-                          "or start a challenge. Say or type what you want."};
+                          "or start a challenge. Say or type what you want."
+                + questionAgain(m_lastSpeech)};
     case EndForToday:
         return {.speech = "All right. Press End, and I sum up what we did."};
     case Plan:

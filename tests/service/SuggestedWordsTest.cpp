@@ -73,7 +73,8 @@ Json guideNamed(const QString& file)
     return parseJson(textOfFile(":/website/projects/" + file).toUtf8());
 }
 
-// A model that has just asked for a goal, ticked a step, added or removed one, or opened a guide.
+// A model that has just ticked a step, added or removed one, opened a guide, or asked for a goal,
+// perhaps once more after a greeting.
 LiveModel modelAfter(const QString& talk)
 {
     static const std::map<QString, QString> guides{
@@ -97,9 +98,12 @@ LiveModel modelAfter(const QString& talk)
         model.answer("[quillfern delegated deep thinking result]\nPlan: Pie\n1. Ask mum\n"
                      "2. Choose a recipe\n3. Buy flour");
     } else {
+        static const std::map<QString, QStringList> beginnings{{"opening", {"A plan"}},
+            {"greeted", {"A plan", "Hello"}}, {"helped", {"A plan", "What can you do?"}},
+            {"challenged", {"Start a challenge", "Hello"}}};
         model = {};
-        model.prepare({}, {"draft_or_update_plan"});
-        model.answer("A plan");
+        model.prepare({}, {"draft_or_update_plan", "init_challenge"});
+        for (const QString& said : beginnings.at(talk)) model.answer(said);
     }
     return model;
 }

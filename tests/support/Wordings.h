@@ -31,9 +31,10 @@ inline std::vector<SaidWording> wordingsIn(const QString& name)
 inline QString deedIn(const LiveTurn& turn)
 {
     // Of a turn's tool, arguments and speech, the first that fits
-    static const std::pair<const char*, const char*> signs[] = {{"hidePlan", "hide-plan"},
-        {"hidePanel", "hide-guide"}, {"hideActions", "hide-chips"}, {"\"create\"", "plan"},
-        {"\"rewrite\"", "split"}, {"\"add_steps\"", "add"}, {"\"remove_steps\"", "remove"},
+    static const std::pair<const char*, const char*> signs[] = {{"I am Quillfern", ""},
+        {"I can make", ""}, {"hidePlan", "hide-plan"}, {"hidePanel", "hide-guide"},
+        {"hideActions", "hide-chips"}, {"\"create\"", "plan"}, {"\"rewrite\"", "split"},
+        {"\"add_steps\"", "add"}, {"\"remove_steps\"", "remove"},
         {"What do you want to make", "plan"}, {"for thirty days?", "challenge"},
         {"no guide for that", "guide"}, {"can do without", "shorten"}, {"is your answer", "answer"},
         {"Skipped.", "skip"}, {"took that back", "undo"}, {"analyze_screen_in_detail", "screen"},
