@@ -97,8 +97,9 @@ QString workingSummary(const QuillfernProject& project, qsizetype length)
     // The newest decisions may stand where a long summary is cut.
     QString told = summary;
     QString decided = decidedBeside(told);
-    while (characterCount(told) > length / 2 && characterCount(told + decided) > length) {
-        told = firstCharacters(summary, std::max(length / 2, length - characterCount(decided)));
+    const qsizetype half = std::max<qsizetype>(length, 0) / 2;
+    while (characterCount(told) > half && characterCount(told + decided) > length) {
+        told = firstCharacters(summary, std::max(half, length - characterCount(decided)));
         decided = decidedBeside(told);
     }
     return firstCharacters(told + decided, length);

@@ -89,6 +89,13 @@ TEST(ProjectContext, TellsTheNewestDecisionBesideALongSummary)
     EXPECT_TRUE(told.contains("Single nights")) << told.toStdString();
     EXPECT_TRUE(told.contains(items(100)[0])) << "older ones, too";
     EXPECT_LE(told.size(), 2000);
+
+    // Where there is little room, both have half of it.
+    const QString brief = workingSummary(project, 600);
+    EXPECT_TRUE(brief.startsWith(told.left(300))) << brief.toStdString();
+    EXPECT_TRUE(brief.contains("Decided before")) << brief.toStdString();
+    EXPECT_EQ(brief.size(), 600);
+    EXPECT_EQ(workingSummary(project, -1), "");
 }
 
 TEST(ProjectContext, KeepsLongInstructionsWhenDetailsChange)
