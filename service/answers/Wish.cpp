@@ -569,7 +569,8 @@ std::optional<QString> goalIn(const QString& text)
         "(day|evening|weekend|time)|question|idea|night|luck|it is (raining|snowing|working|for "
         "you|your turn|(getting|) (cold|hot|late|dark) (in|))|{please} (choose|pick|name|suggest) "
         "(one|something) {whatever}|minute|moment|(good|nice|pleased) to (know|meet you)|and you|"
-        "(thanks|thank you) for {whatever})");
+        "(thanks|thank you) for {whatever}|(just|) testing|me too|guide|challenge|(speak|talk) "
+        "(louder|slower|up) {whatever})");
     static const Wording toProgram(
         "(({i mean to}|) ((change|open|close|hide|start|stop|mute|unmute) (my|your|this|) "
         "(voice|language|sound|volume|microphone|mic|settings|window|program|app|bar|browser|"

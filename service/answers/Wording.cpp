@@ -64,7 +64,8 @@ const QString openingWord =
     "right|so|well|now|then|oh|hey|hi|hello|yes|yeah|yep|great|good|cool|perfect|nice|right|hmm|"
     "sorry|thanks|thank you|today|first|quillfern|i think|i guess|i believe|looks "
     "like|yup|sure|awesome|excellent|fine|anyway|also|but|huh|wait|hang on|hold "
-    "on|wow|got it|sounds good|ugh|oops|listen|excuse me|by way|quick question|do me favor and|go "
+    "on|wow|interesting|wonderful|got it|sounds good|ugh|oops|listen|excuse me|by way|quick "
+    "question|do me favor and|go "
     "ahead and) ";
 const QString opening = "(?:and )?(?:" + openingWord + ")*";
 const QString closing =

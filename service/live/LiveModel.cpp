@@ -461,7 +461,8 @@ bool LiveModel::goesBackToEarlierPlan(const Wish& wish, const QString& text) con
     if (wish.kind == Wish::Kind::NextStep || wish.kind == Wish::Kind::Progress) return true;
     // "Show me the plan", but not "Make me a checklist"
     if (wish.kind == Wish::Kind::Steps && wish.subject.isEmpty())
-        return text.contains(anyCase("\\b(?:the|my|our)\\b"));
+        return text.contains(anyCase("\\b(?:the|my|our)\\b"))
+            && !text.contains(anyCase("\\b(?:make|create|write|start|prepare)\\b"));
     if (Wish::in(text).kind == Wish::Kind::Plan && !text.contains(anyCase("\\bwork on\\b")))
         return false;
     const PlainWords words(text);

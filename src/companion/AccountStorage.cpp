@@ -42,6 +42,8 @@ Task<QString> AccountStorage::accessToken(std::stop_token stop)
     std::optional<QString> token;
     try {
         if (m_isCurrent) token = co_await m_services.account.validAccessToken(stop);
+    } catch (const LostConnection&) {
+        if (m_isCurrent) throw;
     } catch (const std::exception& error) {
         if (m_isCurrent) throw AccessTokenFailure(failureText(error).toStdString());
     }

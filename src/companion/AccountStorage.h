@@ -122,7 +122,7 @@ public:
     Task<> loadProjectMessages(QUuid sessionID, QuillfernProjectStore& store, std::stop_token stop);
 
 private:
-    // Throws a NoAccessToken or an AccessTokenFailure.
+    // Throws a NoAccessToken, an AccessTokenFailure or a LostConnection.
     Task<QString> accessToken(std::stop_token stop);
 
     const Services m_services;

@@ -248,7 +248,9 @@ void CompanionManager::showChallenge(const ChallengeRecord& challenge)
 
 void CompanionManager::goBackToChallenge(const ChallengeRecord& challenge)
 {
-    if (m_liveMode.hasBegunInNewProject()) showChallenge(challenge);
+    const auto project = m_memory.projects.activeProjectFrom(
+        QuillfernProjectSourceType::ChallengeTemplate, challenge.id);
+    if (project && m_liveMode.hasBegunInNewProject()) showChallenge(challenge);
 }
 
 std::optional<QString> CompanionManager::cardText() const

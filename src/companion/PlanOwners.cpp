@@ -60,8 +60,8 @@ bool PlanOwners::mayOwn(const Selection& place, const GeminiLiveTodoPlan& plan, 
     const PlanSteps seen = visiblePlan(*project, own)->tasks;
     // The next client's plan may differ in a name alone.
     if (author == Author::PlannerOfNewPlan && !isUnderWay(plan.tasks))
-        return std::ranges::equal(
-            seen, plan.tasks, {}, &GeminiLiveTodoTask::labelText, &GeminiLiveTodoTask::labelText);
+        return std::ranges::equal(seen, plan.tasks, isSameTitle, &GeminiLiveTodoTask::labelText,
+            &GeminiLiveTodoTask::labelText);
     if (std::ranges::equal(seen, plan.tasks, isSameStep)) return true;
     if (author == Author::PlannerOfNewPlan) return false;
     // A finished plan begins anew only as a whole. But one step may not have been done after all.

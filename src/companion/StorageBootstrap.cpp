@@ -70,9 +70,14 @@ Task<> StorageBootstrap::loadNews(AccountStorage& account, std::stop_token stop)
             std::bind_front(&AccountStorage::loadChallengeRecords, &account), stop);
     auto projects = co_await account.loadBehindChanges<ProjectBundleResponse>(
         StorageKind::Projects, std::bind_front(&AccountStorage::loadProjects, &account), stop);
+    const auto all = withWaiting(projects, account.queue.records());
+    // A talk keeps its project where that was deleted elsewhere, for its words belong there.
+    const auto& atWork = m_memory.atWork;
+    if (const auto here = atWork.selection(); here && atWork.isInSession()
+        && !std::ranges::count(all.projects, here->projectID, &QuillfernProject::id))
+        co_return;
     m_loadedAt = m_clock.now();
-    const bool areProjectsNew = hasNews(withWaiting(projects, account.queue.records()),
-        m_memory.projects, account.storedProjectIDs);
+    const bool areProjectsNew = hasNews(all, m_memory.projects, account.storedProjectIDs);
     if (areProjectsNew) m_delivery.showProjects(account, std::move(projects));
     std::erase_if(challenges, [this](const ChallengeRecord& record) {
         const auto known = m_memory.challenges.record(record.id);

@@ -152,7 +152,9 @@ StepMatches matchedChangedSteps(const Steps& known, const Steps& list)
 {
     // What is done stays: an open step that is called alike is the next one of its kind.
     const auto isReworded = [](const Step& one, const Step& other) {
-        return (!isComplete(one.status) || isComplete(other.status)) && isSameStep(one, other);
+        return isComplete(one.status) && !isComplete(other.status)
+            ? isSameTitle(one.labelText, other.labelText)
+            : isSameStep(one, other);
     };
     const auto isPutOff = [](const Step& one, const Step& other) {
         const auto withoutTime = [](Step step) {

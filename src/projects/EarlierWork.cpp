@@ -24,6 +24,23 @@ QString outlineOf(const GeminiLiveTodoPlan& plan)
     return lines.join('\n');
 }
 
+// Whether a list with ticks is a plan. It may leave steps out, tell one in other words, or bring
+// new ones beside all the old ones. What was done and is open again is new.
+bool hasStepsOf(const PlanSteps& plan, const PlanSteps& list)
+{
+    StepMatches matches = matchedSteps(plan, list);
+    const auto other = std::ranges::find(matches, nullptr) - matches.begin();
+    if (other == std::ssize(matches)) return true;
+    const auto knownSteps = [&] { return matches.size() - std::ranges::count(matches, nullptr); };
+    if (plan.size() == list.size() && knownSteps() > 1 && knownSteps() + 1 == list.size()
+        && !std::ranges::count(matches, &list[other]))
+        matches[other] = &list[other];
+    return knownSteps() == list.size()
+        && std::ranges::equal(plan, matches, [](const auto& known, const auto* step) {
+               return !step || !isComplete(known.status) || isComplete(step->status);
+           });
+}
+
 bool isOver(const QuillfernProject& project, const ChallengeMilestoneManager& challenges)
 {
     if (project.sourceType != QuillfernProjectSourceType::ChallengeTemplate) return false;
@@ -47,26 +64,19 @@ bool EarlierWork::isShownAs(const GeminiLiveTodoPlan& list) const
     if (!plan) return false;
     PlanSteps left = plan->tasks;
     std::erase_if(left, [](const auto& step) { return isComplete(step.status); });
-    const StepMatches matches = matchedSteps(plan->tasks, list.tasks);
-    const auto current = std::ranges::find(matches, currentStep(list)) - matches.begin();
-    const bool beginsAnew = currentStep(list) && current < std::ssize(matches)
-        && isComplete(plan->tasks[current].status);
     // A new plan has no ticks, and may be called as the old one was.
     const bool isUnderWay =
         std::ranges::any_of(list.tasks, isComplete, &GeminiLiveTodoTask::status);
-    const bool hasTitle = isSameTitle(plan->titleText, list.titleText)
-        || isSameTitle(shortTitle(project.title), list.titleText);
-    if (!isUnderWay
-        && (left.empty() || beginsAnew || (!hasTitle && !goesOnWith(plan->tasks, list))))
+    const bool hasTitle = isSameTitle(plan->titleText, list.titleText);
+    if (!isUnderWay && (left.empty() || (!hasTitle && !goesOnWith(plan->tasks, list))))
         return false;
-
-    // It may bring new steps beside all the old ones, or tell one of those left in other words.
-    const auto known = std::ssize(matches) - std::ranges::count(matches, nullptr);
-    const auto others = std::ssize(list.tasks) - known;
-    const bool hasSteps = known == std::ssize(matches)
-        || (!left.empty() && (others == 0 || (others == 1 && known > 1)));
-    return (isUnderWay && hasTitle && hasSteps) || isSameList(plan->tasks, list.tasks)
-        || isSameList(left, list.tasks);
+    // So does a routine, which begins anew at its first step.
+    const bool beginsAnew = !isUnderWay && currentStep(list) == &list.tasks.front()
+        && isComplete(plan->tasks.front().status)
+        && project.sourceType != QuillfernProjectSourceType::ChallengeTemplate;
+    const bool isNamed = hasTitle || isSameTitle(shortTitle(project.title), list.titleText);
+    return isSameList(left, list.tasks) || (!beginsAnew && isSameList(plan->tasks, list.tasks))
+        || (isUnderWay && isNamed && hasStepsOf(plan->tasks, list.tasks));
 }
 
 std::vector<EarlierWork> earlierWork(const QuillfernProjectStore& store,

@@ -150,7 +150,12 @@ private:
 
     void replaceSteps(const PlanSteps& list, const PlanItems& seen)
     {
-        const StepMatches matches = matchedChangedSteps(stepsOf(m_items), list);
+        PlanSteps known = stepsOf(m_items); // as far as they were when the list was written
+        for (std::size_t at = 0; at < known.size(); ++at)
+            if (const auto item = std::ranges::find(seen, m_items[at].id, &Item::id);
+                item != seen.end())
+                known[at].status = item->status;
+        const StepMatches matches = matchedChangedSteps(known, list);
         takeStatuses(m_items, matches, list);
         PlanItems changed;
         for (const Step& step : list) {

@@ -185,6 +185,7 @@ TEST_F(OnePlanTest, ANewTalkGoesOnWithTheChallengeThatItBeginsWith)
         QString plan;
         bool isResumed; // a project without a plan
         bool goesOn;
+        bool isStepDone = true;
     } cases[] = {
         {"at once", {"The account is there"}, {}, false, true},
         {"after a greeting", {"Hello", "The account is there"}, {}, false, true},
@@ -192,6 +193,7 @@ TEST_F(OnePlanTest, ANewTalkGoesOnWithTheChallengeThatItBeginsWith)
             {}, false, false},
         {"beside another plan", {"The account is there"}, "Draft Publish", false, false},
         {"in another project", {"The account is there"}, {}, true, false},
+        {"about something else", {"What is this error?"}, {}, false, false, false},
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(each.name);
@@ -210,10 +212,10 @@ TEST_F(OnePlanTest, ANewTalkGoesOnWithTheChallengeThatItBeginsWith)
         }
         if (!each.plan.isEmpty()) WorkFixture::show("Blog", each.plan);
         for (const QString& text : each.said) talk(text);
-        stage->model().onToolCall(
-            ChallengeProgressUpdate{.challengeID = launch, .completedStepIDs = {step}});
+        stage->model().onToolCall(ChallengeProgressUpdate{.challengeID = launch,
+            .completedStepIDs = each.isStepDone ? QStringList(step) : QStringList()});
         stage->run(1s);
-        EXPECT_TRUE(challenge().completedStepIDs.contains(step));
+        EXPECT_EQ(challenge().completedStepIDs.contains(step), each.isStepDone);
         EXPECT_EQ(companion().memory().atWork.is(place.projectID), each.goesOn);
         EXPECT_EQ(shownSteps().isEmpty(), !each.goesOn && each.plan.isEmpty());
         companion().stopSession();
@@ -613,9 +615,9 @@ TEST_F(OnePlanTest, TheNextClientsPlanIsAnotherWhereItIsAskedForAsNew)
     const QString ann = "Send-contract-to-Ann Write-bill-for-Ann";
     const QString tom = "Send-contract-to-Tom Write-bill-for-Tom";
     enum Way { New, Change, Started };
-    for (const auto& [way, steps, projects] :
-        std::vector<std::tuple<Way, QString, int>>{
-            {New, tom, 2}, {Started, tom, 2}, {Change, tom, 1}, {New, ann, 1}, {Started, ann, 1}}) {
+    for (const auto& [way, steps, projects] : std::vector<std::tuple<Way, QString, int>>{
+             {New, tom, 2}, {Started, tom, 2}, {Change, tom, 1}, {New, ann, 1}, {Started, ann, 1},
+             {New, "send-the-contract-to-Ann Write-bill-for-Ann", 1}}) {
         SCOPED_TRACE(testing::Message() << way << ' ' << projects);
         companion().projects().deleteAllProjects();
         const auto first = add("New client", ann);

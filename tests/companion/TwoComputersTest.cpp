@@ -188,6 +188,31 @@ TEST_F(TwoComputersTest, ATalkThatWasLeftOpenGoesOnWithTheNewsWhenItsConnectionI
     expectPlans({{"Move", "List* Pack* Ask* Call"}});
 }
 
+TEST_F(TwoComputersTest, ATalkKeepsTheProjectThatWasDeletedElsewhere)
+{
+    add("Move", "List Pack");
+    goToOtherComputer();
+    comeBack();
+    resume(*stage->projects().selectProject(idOf("Move")));
+    rest();
+    openOther();
+    stage->run(8h);
+    comeBack();
+    companion().projects().deleteProject(idOf("Move"));
+    rest();
+    openOther();
+    stage->run(6min);
+    stage->model().onError(QuillfernLiveClientError("Connection lost (code: 1006)"));
+    stage->run(3s);
+    rest();
+    talk("I have packed");
+    show("Move", "List* Pack*");
+    companion().stopSession();
+    rest();
+    expectPlans({{"Move", "List* Pack*"}});
+    EXPECT_EQ(whereIs("I have packed"), QStringList("Move"));
+}
+
 TEST_F(TwoComputersTest, ATalkWaitsForASlowServerForOneSecond)
 {
     add("Move", "List Pack");

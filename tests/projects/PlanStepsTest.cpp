@@ -196,6 +196,8 @@ TEST(PlanSteps, OfTheSameKindAreTwoWhereOneIsDone)
         {"the open one is reworded and done",
             {{"1", "Write the first post", {}, Done}, {"2", "Call Ann again", {}, Done}},
             {"Write the first post", "Call Ann again"}, "done done"},
+        {"the tick is forgotten", {{"1", "Write first post."}, {"2", "Call Ann"}},
+            {"Write first post.", "Call Ann"}, "done pending"},
         {"another hour", {{"2", "Call Ann at 10:00"}},
             {"Write the first post", "Call Ann at 10:00"}, "done pending"},
     };
@@ -262,6 +264,11 @@ TEST(PlanSteps, ALatePatchUndoesNothingThatHappenedSince)
         EXPECT_EQ(items ? statusesOf(*items) : "refused", each.statuses) << &each - cases;
     }
     EXPECT_FALSE(patchedSince({}, planOf(2), firstIsDone, at(90))) << "there was no plan";
+
+    const PlanItems seen = itemsOf({{"1", "Book a flight"}, {"2", "Pack"}}, "Trip", at(0));
+    const PlanItems ticked = patched({.updatedSteps = {{"1", "Book a flight", {}, Done}}}, seen);
+    const Patch clearer{.steps = {{"1", "Book the cheapest flight"}, {"2", "Pack"}}};
+    EXPECT_EQ(statusesOf(*patchedSince(seen, ticked, clearer, at(90))), "done pending");
 
     const PlanItems piano = withPlanTitle(planOf(2), "Learn the piano");
     const Patch reworded{.titleText = "Piano for beginners", .steps = {{"1", "Step 1"}}};

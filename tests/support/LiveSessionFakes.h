@@ -165,6 +165,11 @@ public:
 
 class FakeCompanion : public LiveSessionCompanion {
 public:
+    Task<> lookForNews(std::stop_token) override
+    {
+        if (onLookForNews) onLookForNews();
+        co_return;
+    }
     std::optional<QString> userProfileText() const override
     {
         if (onAnything) onAnything();
@@ -199,6 +204,7 @@ public:
     }
 
     std::function<void()> onAnything; // may command the session
+    std::function<void()> onLookForNews;
     std::optional<QString> userProfile;
     std::optional<QString> workingContext;
     SessionInstructions sessionInstructions;

@@ -200,7 +200,10 @@ void LiveSessionManager::beginLiveConnection()
 // Leaves no connection behind when it fails.
 Task<> LiveSessionManager::connectReplacement(std::optional<QString> handle, std::stop_token stop)
 {
+    const QString plan = m_context.currentTodoPlanSummaryText();
     co_await m_companion.lookForNews(stop);
+    // A resumed model would go on with the old plan.
+    if (m_context.currentTodoPlanSummaryText() != plan) handle = std::nullopt;
     const QString instructions = m_settings.effectiveSessionContextText(); // may change meanwhile
     const auto setup = m_setupText.forReplacement(
         handle ? LiveSetupText::Replacement::Resumed : LiveSetupText::Replacement::Fresh);

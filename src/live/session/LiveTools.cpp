@@ -19,8 +19,7 @@ Json LiveTools::take(const LiveDirective& directive)
         return {};
     }
     m_conversation.keepTalk();
-    const auto& work = m_work.deepThinking;
-    if (work.hasJustWrittenPlan() || (m_newPlanRequest && work.isCurrent(*m_newPlanRequest)))
+    if (m_work.deepThinking.hasJustWrittenPlan() || isNewPlanOnItsWay())
         m_display.applyProgress(*plan->plan);
     else
         m_display.show(directive);
@@ -37,20 +36,20 @@ Json LiveTools::take(const ChallengeMilestoneDirective& directive)
     }
     if (!m_challenges.activeChallenge())
         return toolErrorResponse("Challenge progress was not updated because none is active.");
+    const auto& update = std::get<ChallengeProgressUpdate>(directive);
+    const QStringList ids = update.completedStepIDs + update.completedCheckpointIDs;
     const auto said = m_state.fullSessionTranscript().entries();
     const auto saidByUser = std::ranges::count(
         said, GeminiLiveTranscriptSpeaker::User, &GeminiLiveTranscriptEntry::speaker);
-    if (!m_display.planText() && saidByUser < 3)
+    if (!ids.isEmpty() && saidByUser < 3 && !m_display.planText() && !isNewPlanOnItsWay())
         m_display.goBackToChallenge(
             *m_challenges.record(m_challenges.activeChallenge()->challengeID));
-    const auto& update = std::get<ChallengeProgressUpdate>(directive);
     m_challenges.updateProgress(update);
     const auto& challenge = m_challenges.activeChallenge();
     const auto isNoted = [&](const QString& id) {
         return challenge->completedStepIDs.contains(id)
             || challenge->completedCheckpointIDs.contains(id);
     };
-    const QStringList ids = update.completedStepIDs + update.completedCheckpointIDs;
     Json answer{{"result", "ok"}};
     if (challenge && !std::ranges::all_of(ids, isNoted))
         answer = toolErrorResponse("Not all of this was noted: the active challenge has no step or "

@@ -46,6 +46,12 @@ private:
     Json reported(const QString& toolName, std::optional<GeminiLiveDeepThinkingIntent> intent,
         const std::optional<DelegatedWork::Refusal>& refusal, const Json& started) const;
 
+    // Then the model needn't sketch it.
+    bool isNewPlanOnItsWay() const
+    {
+        return m_newPlanRequest && m_work.deepThinking.isCurrent(*m_newPlanRequest);
+    }
+
     const LiveSessionState& m_state;
     LiveSessionDisplay& m_display;
     LiveSessionCompanion& m_companion;
@@ -56,5 +62,5 @@ private:
     const LiveScreenSharing& m_screen;
     LiveSessionSummarizer& m_summarizer;
     const Work m_work;
-    std::optional<QUuid> m_newPlanRequest; // whose plan the model needn't sketch
+    std::optional<QUuid> m_newPlanRequest;
 };

@@ -126,6 +126,20 @@ TEST_F(PushToTalkTest, ResumesWhereTheProviderCan)
     EXPECT_EQ(status(), Status::Connected);
 }
 
+// It would go on with the plan that it knows.
+TEST_F(PushToTalkTest, ResumesNoModelWhosePlanHasChangedElsewhere)
+{
+    goLive();
+    model().onSessionResumptionHandle("handle");
+    companion.onLookForNews = [this] {
+        display.plan = GeminiLiveTodoPlan{"Move", "a", {{"a", "Pack"}}};
+    };
+    loseConnection();
+    run(3s);
+    EXPECT_EQ(client->handle, std::nullopt);
+    EXPECT_TRUE(client->setup.sessionContextText.contains("Pack"));
+}
+
 TEST_F(PushToTalkTest, FailedResumptionFallsBackOnceAndLeavesNothingOpen)
 {
     goLive();
