@@ -250,7 +250,8 @@ void CompanionManager::goBackToChallenge(const ChallengeRecord& challenge)
 {
     const auto project = m_memory.projects.activeProjectFrom(
         QuillfernProjectSourceType::ChallengeTemplate, challenge.id);
-    if (project && m_liveMode.hasBegunInNewProject()) showChallenge(challenge);
+    if (project && !m_memory.atWork.plan() && m_liveMode.hasBegunInNewProject())
+        showChallenge(challenge);
 }
 
 std::optional<QString> CompanionManager::cardText() const

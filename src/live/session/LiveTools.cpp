@@ -41,7 +41,7 @@ Json LiveTools::take(const ChallengeMilestoneDirective& directive)
     const auto said = m_state.fullSessionTranscript().entries();
     const auto saidByUser = std::ranges::count(
         said, GeminiLiveTranscriptSpeaker::User, &GeminiLiveTranscriptEntry::speaker);
-    if (!ids.isEmpty() && saidByUser < 3 && !m_display.planText() && !isNewPlanOnItsWay())
+    if (!ids.isEmpty() && saidByUser < 3 && !isNewPlanOnItsWay())
         m_display.goBackToChallenge(
             *m_challenges.record(m_challenges.activeChallenge()->challengeID));
     m_challenges.updateProgress(update);
