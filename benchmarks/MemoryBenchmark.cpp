@@ -15,7 +15,7 @@ void appendTranscriptDelta(benchmark::State& state)
         conversation.appendChunk(
             "Open the file and look at its second line", turn % 2 ? User : Gemini, start);
     for (auto _ : state)
-        benchmark::DoNotOptimize(conversation.appendChunk("of the text", User, start));
+        benchmark::DoNotOptimize(conversation.appendChunk("of the text", User, start).size());
     state.SetComplexityN(state.range(0));
 }
 

@@ -1,10 +1,12 @@
 # What all our own code is built with.
 # -U__DEPRECATED: the standard library's stable_sort uses a function that it has itself deprecated.
+# QT_WARN_DEPRECATED_UP_TO: what takes the place of the rest isn't in Qt 6.4 yet.
 add_library(quillfern_options INTERFACE)
 target_compile_options(quillfern_options INTERFACE
     -Wall -Wextra -Werror -Wno-missing-field-initializers -Wno-missing-designated-field-initializers
     -U__DEPRECATED)
-target_compile_definitions(quillfern_options INTERFACE QT_NO_KEYWORDS QT_NO_FOREACH)
+target_compile_definitions(quillfern_options INTERFACE QT_NO_KEYWORDS QT_NO_FOREACH
+    QT_WARN_DEPRECATED_UP_TO=0x060400)
 target_include_directories(quillfern_options INTERFACE ${CMAKE_SOURCE_DIR}/src)
 target_link_libraries(quillfern_options INTERFACE Qt6::Core nlohmann_json::nlohmann_json)
 

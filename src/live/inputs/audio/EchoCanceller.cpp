@@ -1,6 +1,30 @@
 #include "EchoCanceller.h"
 
+#if __has_include(<modules/audio_processing/include/audio_processing.h>) // since version 1
+#include <modules/audio_processing/include/audio_processing.h>
+
+static webrtc::AudioProcessing* newNoiseSuppression()
+{
+    webrtc::AudioProcessing::Config settings;
+    settings.high_pass_filter.enabled = true;
+    settings.noise_suppression.enabled = true;
+    // No model hears more, and at 48 kHz it would weaken deep voices.
+    settings.pipeline.maximum_internal_processing_rate = 32000;
+    webrtc::AudioProcessing* const processing = webrtc::AudioProcessingBuilder().Create();
+    processing->ApplyConfig(settings);
+    return processing;
+}
+#else
 #include <webrtc/modules/audio_processing/include/audio_processing.h>
+
+static webrtc::AudioProcessing* newNoiseSuppression()
+{
+    webrtc::AudioProcessing* const processing = webrtc::AudioProcessing::Create();
+    processing->high_pass_filter()->Enable(true);
+    processing->noise_suppression()->Enable(true);
+    return processing;
+}
+#endif
 
 namespace {
 
@@ -19,11 +43,9 @@ void doubleRate(std::span<const float> sound, std::span<float> result, float& la
 
 EchoCanceller::EchoCanceller(EchoTracker room)
     : m_echo(std::move(room))
-    , m_processing(webrtc::AudioProcessing::Create())
+    , m_processing(newNoiseSuppression())
 {
     m_echo.rewind(0);
-    m_processing->high_pass_filter()->Enable(true);
-    m_processing->noise_suppression()->Enable(true);
 }
 
 EchoCanceller::~EchoCanceller() = default;
