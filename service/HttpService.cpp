@@ -33,7 +33,41 @@ bool isFromOutside(const QHttpServerRequest& request, quint16 port)
         || (!origin.isEmpty() && origin != "http://" + host);
 }
 
+QList<QPair<QByteArray, QByteArray>> listOf(const auto& headers)
+{
+    if constexpr (requires { headers.toListOfPairs(); }) // since Qt 6.7
+        return headers.toListOfPairs();
+    else
+        return headers;
 }
+
+}
+
+// Qt 6.8 tells only a connection's ports, and lets nobody but a verifier refuse a WebSocket.
+#if __has_include(<QHttpServerWebSocketUpgradeResponse>)
+
+bool HttpService::handleRequest(const QHttpServerRequest& request, QHttpServerResponder&)
+{
+    const QList<QTcpSocket*> sockets = findChildren<QTcpSocket*>();
+    const auto socket = std::ranges::find_if(sockets, [&request](const QTcpSocket* each) {
+        return each->peerPort() == request.remotePort() && each->localPort() == request.localPort();
+    });
+    return socket != sockets.end() && handleRequest(request, *socket);
+}
+
+void HttpService::refuseForeignSockets()
+{
+    using Answer = QHttpServerWebSocketUpgradeResponse;
+    addWebSocketUpgradeVerifier(this, [](const QHttpServerRequest& request) {
+        return isFromOutside(request, request.localPort()) ? Answer::deny() : Answer::accept();
+    });
+}
+
+#else
+
+void HttpService::refuseForeignSockets() { } // handleRequest() does
+
+#endif
 
 QByteArray ServiceRequest::header(const QByteArray& name) const
 {
@@ -81,6 +115,7 @@ ServiceReply ServiceReply::refusal(const QString& error, const char* code, int s
 
 HttpService::HttpService()
 {
+    refuseForeignSockets();
     connect(this, &QAbstractHttpServer::newWebSocketConnection, this, [this] {
         while (auto socket = nextPendingWebSocketConnection()) {
             const auto route = m_socketRoutes.find(socket->requestUrl().path());
@@ -135,6 +170,7 @@ bool HttpService::handleRequest(const QHttpServerRequest& request, QTcpSocket* s
             ServiceReply::refusal("This service is not for other web sites", "foreign_site", 403);
         writeHead(*socket, refusal, false);
         socket->write(refusal.body);
+        socket->flush(); // Qt 6.8 drops what is left when a connection ends within this call
         socket->disconnectFromHost();
         return false;
     }
@@ -145,7 +181,7 @@ bool HttpService::handleRequest(const QHttpServerRequest& request, QTcpSocket* s
         .method = QByteArray(methods.valueToKey(int(request.method()))).toUpper(),
         .path = request.url().path(),
         .query = request.query(),
-        .headers = request.headers(),
+        .headers = listOf(request.headers()),
         .body = request.body()};
     // The answer stops with the service or with the asker.
     static_cast<void>(

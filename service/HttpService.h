@@ -71,7 +71,7 @@ public:
     using SocketHandler = std::function<void(std::unique_ptr<QWebSocket>)>;
 
     HttpService();
-    ~HttpService() override;
+    ~HttpService();
 
     // 0 lets the system choose. Gives the port, or 0 when it is taken.
     quint16 listen(quint16 port);
@@ -85,11 +85,15 @@ public:
     void routeSocket(const QString& path, SocketHandler handler);
     void addRule(ServiceRule rule) { m_rules.push_back(std::move(rule)); }
 
-protected:
-    bool handleRequest(const QHttpServerRequest& request, QTcpSocket* socket) override;
-    void missingHandler(const QHttpServerRequest&, QTcpSocket*) override { }
-
 private:
+    // Each version of Qt knows one of these pairs only.
+    bool handleRequest(const QHttpServerRequest& request, QTcpSocket* socket);
+    void missingHandler(const QHttpServerRequest&, QTcpSocket*) { }
+    bool handleRequest(const QHttpServerRequest& request, QHttpServerResponder&);
+    void missingHandler(const QHttpServerRequest&, QHttpServerResponder&) { }
+
+    void refuseForeignSockets();
+
     struct Route {
         QByteArray method;
         QString path;
