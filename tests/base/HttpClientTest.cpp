@@ -98,30 +98,32 @@ TEST(HttpClient, ARequestGoesOutOnceWhenTheConnectionIsLost)
     for (const QByteArray& method : {"POST", "PUT", "DELETE"})
         for (const QByteArray& body :
             {QByteArray(), QByteArray("plan"), QByteArray(300'000, 'x')}) {
-            int connections = 0;
-            QByteArray asked;
+            int open = 0;
+            QByteArray asked; // Qt 6.8 opens a second connection, and then sends nothing there
             QTcpServer server;
             server.listen(QHostAddress::LocalHost);
             QObject::connect(&server, &QTcpServer::newConnection, [&] {
-                ++connections;
+                ++open;
                 QTcpSocket* const socket = server.nextPendingConnection();
+                QObject::connect(socket, &QTcpSocket::disconnected, [&open] { --open; });
                 QObject::connect(socket, &QTcpSocket::readyRead, [&asked, &body, socket] {
                     asked += socket->readAll();
                     if (asked.contains("\r\n\r\n") && asked.endsWith(body)) socket->close();
                 });
             });
-            HttpClient client;
+            auto client = std::make_unique<HttpClient>();
             const QUrl url(QString("http://127.0.0.1:%1/").arg(server.serverPort()));
             const auto kind = runTask([&](std::stop_token stop) -> Task<std::optional<int>> {
                 try {
-                    co_await client.send({.method = method, .url = url, .body = body}, stop);
+                    co_await client->send({.method = method, .url = url, .body = body}, stop);
                 } catch (const HttpFailure& failure) {
                     co_return failure.kind;
                 }
                 co_return std::nullopt;
             });
             EXPECT_EQ(kind, HttpFailure::NetworkUnavailable) << method.data() << body.size();
-            EXPECT_EQ(connections, 1) << method.data() << body.size();
+            client.reset();
+            EXPECT_TRUE(waitUntil([&] { return open == 0; }));
             EXPECT_EQ(asked.count(method + " / HTTP/1.1"), 1);
         }
 }
