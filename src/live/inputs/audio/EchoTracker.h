@@ -68,7 +68,8 @@ private:
 
     // In samples
     int m_latency = 0; // as it was told
-    double m_delay = 0; // at which the path begins
+    // At which the path begins. The last samples that were sent can't be placed before more follow.
+    double m_delay = EchoPath::sampleRate / 1000;
     double m_creep = 0; // in each piece
     int m_piecesSinceJump = 0;
 

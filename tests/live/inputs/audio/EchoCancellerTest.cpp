@@ -9,6 +9,25 @@ namespace {
 constexpr int playedRate = EchoCanceller::playedRate, capturedRate = EchoCanceller::capturedRate;
 }
 
+TEST(EchoTracker, ForetellsAnEchoAtAnyDelay)
+{
+    const auto played = voice(1, playedRate, 5);
+    for (const int delay : {10, 20, 25}) {
+        const auto echo = echoOf(played, playedRate, delay);
+        EchoTracker tracker;
+        Samples heard, left;
+        for (size_t frame = 0; frame < 500; ++frame) {
+            tracker.addPlayed(std::span(played).subspan(frame * 240, 240));
+            tracker.hear(
+                std::span(echo).subspan(frame * 480, 480), std::chrono::milliseconds(delay));
+            if (frame < 300) continue; // it learns
+            std::ranges::copy(tracker.foretold(), std::back_inserter(heard));
+            std::ranges::copy(tracker.left(), std::back_inserter(left));
+        }
+        EXPECT_LT(20 * std::log10(rootMeanSquare(left) / rootMeanSquare(heard)), -25) << delay;
+    }
+}
+
 TEST(EchoCanceller, removesTheEchoWhileBothSpeak)
 {
     const auto played = voice(1, playedRate, 5);
