@@ -23,9 +23,12 @@ void KeptSize::setGeometry(const QRect& panel)
 
 bool KeptSize::eventFilter(QObject*, QEvent* event)
 {
-    if (event->type() == QEvent::Move || event->type() == QEvent::Resize) {
+    const bool isMoved = event->type() == QEvent::Move || event->type() == QEvent::Resize;
+    if (isMoved || mayTellScale(*event)) {
         const double before = std::exchange(m_scale, m_window.devicePixelRatio());
-        if (before != 0 && before != m_scale) m_restoring.start();
+        // Where a window opens, Qt 6.8 tells the new scale with a place at which it never was.
+        if (before != 0 && before != m_scale && (isMoved || m_window.isSettled()))
+            m_restoring.start();
     } else if (event->type() == QEvent::WindowStateChange && isEnlarged()) {
         m_restoring.start(); // openbox minds no limits
     }

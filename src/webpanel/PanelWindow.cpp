@@ -8,6 +8,22 @@
 #include <QScreen>
 #include <QWindow>
 
+// Qt 6.8 makes a page larger than its window where that begins within a point.
+static QRect beginningWithPoint(QRect panel)
+{
+#if QT_VERSION >= QT_VERSION_CHECK(6, 8, 0)
+    if (const QScreen* const screen = QGuiApplication::screenAt(panel.center())) {
+        const QPoint origin = screen->geometry().topLeft();
+        const QPoint place = panel.topLeft() - origin;
+        const double scale = screen->devicePixelRatio();
+        panel.moveTopLeft(origin
+            + QPoint(wholePixels(place.x(), scale, Rounding::Down),
+                wholePixels(place.y(), scale, Rounding::Down)));
+    }
+#endif
+    return panel;
+}
+
 PanelWindow::PanelWindow()
 {
     setWindowFlags(Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint);
@@ -18,7 +34,7 @@ PanelWindow::PanelWindow()
 
 void PanelWindow::setPanelGeometry(const QRect& panel)
 {
-    QRect window = panel + rim();
+    QRect window = beginningWithPoint(panel) + rim();
     m_place = window.topLeft();
     m_size = window.size();
     window.setSize(fixSize());
@@ -90,17 +106,25 @@ void PanelWindow::settle()
     updateClickArea();
 }
 
-void PanelWindow::resizeEvent(QResizeEvent*)
+bool PanelWindow::event(QEvent* event)
 {
-    updateClickArea();
+    const bool isHandled = QWidget::event(event);
     // On a screen of another scale the window keeps its pixels, which are too few or too many
     // there.
-    if (std::exchange(m_scale, devicePixelRatio()) != devicePixelRatio() && m_size.isValid())
+    if (mayTellScale(*event) && std::exchange(m_scale, devicePixelRatio()) != devicePixelRatio()
+        && m_size.isValid())
         later(this, [this] {
-            resize(fixSize());
+            const QSize size = fixSize();
+            if (this->size() == size)
+                windowHandle()->resize(size); // Qt 6.8 has changed only the size of this one
+            else
+                resize(size);
             m_isMovedPastQt = true; // it asks for a place, too, and may take the wrong scale
         });
+    return isHandled;
 }
+
+void PanelWindow::resizeEvent(QResizeEvent*) { updateClickArea(); }
 
 // Clicks on the rim are meant for the windows that show through it.
 void PanelWindow::updateClickArea()

@@ -4,6 +4,15 @@
 
 #include <QWidget>
 
+// Whether a window may have another scale from now on. Qt 6.8 tells that after the new size.
+template <typename Event>
+bool mayTellScale(const Event& event)
+{
+    if constexpr (requires { Event::DevicePixelRatioChange; })
+        if (event.type() == Event::DevicePixelRatioChange) return true;
+    return event.type() == Event::Resize;
+}
+
 // The window of a panel: without a frame, above other windows and on every desktop. Around the
 // panel it has a transparent rim, which leaves room for the shadow.
 class PanelWindow : public QWidget {
@@ -19,6 +28,8 @@ public:
 
     // From 0 to 1. A window that can't be seen takes no clicks.
     void setOpacity(double opacity);
+    // Shown, and where it was put.
+    bool isSettled() const { return m_isSettled; }
     // Without a compositor the rim would be black.
     void setHasRim(bool hasRim);
 
@@ -29,6 +40,7 @@ protected:
     // For paintEvent(): what the window manager has to manage the window for.
     void settle();
 
+    bool event(QEvent* event) override;
     void showEvent(QShowEvent*) override;
     void resizeEvent(QResizeEvent*) override;
 

@@ -15,7 +15,7 @@ inline int wholePixels(int points, double scale, Rounding rounding = Rounding::U
 {
     const auto rest = [scale](int length) {
         constexpr double inexact = 1e-6;
-        return std::floor(std::fmod(length * scale + inexact, 1) * 1000);
+        return std::floor(std::fmod(std::abs(length) * scale + inexact, 1) * 1000);
     };
     int best = points;
     for (int away = 1; away <= 3; ++away) {
