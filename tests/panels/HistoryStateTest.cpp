@@ -4,7 +4,7 @@
 #include "panels/DisplayTexts.h"
 #include "panels/SavedSessionsText.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 namespace {
 
@@ -39,7 +39,8 @@ TEST(DisplayTexts, ReadAsPeopleWriteThem)
     EXPECT_EQ(dateText(morning), morningText);
     const QLocale taiwan("zh_TW");
     const QDateTime afternoon(QDate(2026, 12, 24), QTime(14, 5));
-    EXPECT_EQ(taiwan.toString(afternoon, dateTimeFormat(taiwan)), "2026年12月24日 14:05");
+    EXPECT_THAT(taiwan.toString(afternoon, dateTimeFormat(taiwan)),
+        testing::AnyOf("2026年12月24日 14:05", "2026年12月24日 下午2:05")); // since Qt 6.8
     struct {
         double seconds;
         const char* text;
