@@ -377,3 +377,18 @@ TEST_F(WebPanelHostTest, ThePageIsTransparentAroundItsPanel)
     }));
     EXPECT_EQ(picture.pixelColor(2, 2).alpha(), 0);
 }
+
+TEST_F(WebPanelHostTest, AScrollerCanBeSeenWhileSomethingMovesInIt)
+{
+    evaluate(host,
+        "document.querySelector('.body').outerHTML = '<div class=scroll><p class=only-heard></p>"
+        "<svg class=frond data-state=listening><path class=pair></path></svg><p></p></div>';"
+        "document.querySelector('.pair').setAttribute('d', 'M0 0h9v9');"
+        "document.querySelector('.scroll p:last-child').style.cssText ="
+        " 'height: 99px; background: #123456'");
+    QImage picture(host.size(), QImage::Format_ARGB32);
+    EXPECT_TRUE(waitUntil([&] {
+        host.render(&picture, {}, {}, QWidget::DrawChildren);
+        return picture.pixelColor(176, 150) == QColor("#123456");
+    }));
+}
