@@ -70,7 +70,7 @@ bool EarlierWork::isShownAs(const GeminiLiveTodoPlan& list) const
     const bool hasTitle = isSameTitle(plan->titleText, list.titleText);
     if (!isUnderWay && (left.empty() || (!hasTitle && !goesOnWith(plan->tasks, list))))
         return false;
-    // So does a routine, which begins anew at its first step.
+    // A routine begins anew at its first step.
     const bool beginsAnew = !isUnderWay && currentStep(list) == &list.tasks.front()
         && isComplete(plan->tasks.front().status)
         && project.sourceType != QuillfernProjectSourceType::ChallengeTemplate;

@@ -178,6 +178,13 @@ TEST_F(Program, TestRunTouchesNothing)
 
 TEST_F(Program, IsInstalledAsTheHandlerOfItsLinks)
 {
+    // Its start at login leads to where it was before.
+    QFile login(loginItem());
+    QDir().mkpath(QFileInfo(login).path());
+    ASSERT_TRUE(login.open(QIODevice::WriteOnly));
+    login.write("[Desktop Entry]\nExec=\"/old place/quillfern\" --at-login\nHidden=true\n");
+    login.close();
+
     program.start(SCRIPTS "/install-desktop-entry", {PROGRAM});
     expectCleanEnd();
     EXPECT_EQ(program.readAll(), "");
@@ -190,6 +197,11 @@ TEST_F(Program, IsInstalledAsTheHandlerOfItsLinks)
     program.start("xdg-mime", {"query", "default", "x-scheme-handler/" + Configuration().name});
     expectCleanEnd();
     EXPECT_EQ(program.readAll().trimmed(), identifier.toUtf8() + ".desktop");
+
+    ASSERT_TRUE(login.open(QIODevice::ReadOnly));
+    EXPECT_EQ(login.readAll(),
+        "[Desktop Entry]\nExec=\"" + QFileInfo(PROGRAM).canonicalFilePath().toUtf8()
+            + "\" --at-login\nHidden=true\n");
 }
 
 }
