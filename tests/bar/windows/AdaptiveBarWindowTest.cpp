@@ -174,6 +174,8 @@ TEST_F(AdaptiveBarWindowTest, WhoHasNoMouseUsesItByTheTabKeyAndLeavesItByEscape)
     input({"key", "Escape"});
     EXPECT_TRUE(waitUntil([] { return strip().isVisible(); }));
     EXPECT_TRUE(card().isActiveWindow());
+    // Until the page has taken the question away, it would take the next key, too.
+    EXPECT_TRUE(waitForPage(card().host(), "!document.querySelector('[data-safe]')"));
     input({"key", "Escape"});
     EXPECT_TRUE(waitUntil([] { return !qApp->activeWindow(); }));
     input({"type", "one\n"});
