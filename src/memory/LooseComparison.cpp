@@ -19,8 +19,11 @@ QString fullText(const GeminiLiveTodoTask& step)
 
 QStringList wordsOf(const QString& text)
 {
-    static const QRegularExpression separators("[^\\p{L}\\p{M}\\p{N}]+");
-    return text.toLower().split(separators, Qt::SkipEmptyParts);
+    // "C++" and "C#" aren't "C".
+    static const QRegularExpression word("[\\p{L}\\p{M}\\p{N}]+(?:[+#]++(?![\\p{L}\\p{N}]))?");
+    QStringList words;
+    for (const auto& match : word.globalMatch(text.toLower())) words += match.captured();
+    return words;
 }
 
 // "Read chapter 1" and "Read chapter 2" are two steps. A number in front only counts them.

@@ -209,6 +209,13 @@ TEST(PlanSteps, OfTheSameKindAreTwoWhereOneIsDone)
         ASSERT_NE(ann, items.end()) << each.name;
         EXPECT_EQ(ann->detail, "At work") << each.name;
     }
+
+    const PlanItems languages = itemsOf({{"1", "Learn C", {}, Done}}, "Languages", at(0));
+    for (const char* next : {"Learn C++", "Learn C#", "Learn D"}) {
+        const auto items = patched({.action = Action::Replace, .steps = {{"2", next}}}, languages);
+        EXPECT_EQ(titles(items), (QStringList{"Learn C", next}));
+        EXPECT_EQ(statusesOf(items), "done pending") << next;
+    }
 }
 
 TEST(PlanSteps, AreUpdatedOnlyWhereAPatchNamesThem)
