@@ -570,7 +570,7 @@ std::optional<QString> goalIn(const QString& text)
         "you|your turn|(getting|) (cold|hot|late|dark) (in|))|{please} (choose|pick|name|suggest) "
         "(one|something) {whatever}|minute|moment|(good|nice|pleased) to (know|meet you)|and you|"
         "(thanks|thank you) for {whatever}|(just|) testing|me too|guide|challenge|(speak|talk) "
-        "(louder|slower|up) {whatever})");
+        "(louder|slower|up))");
     static const Wording toProgram(
         "(({i mean to}|) ((change|open|close|hide|start|stop|mute|unmute) (my|your|this|) "
         "(voice|language|sound|volume|microphone|mic|settings|window|program|app|bar|browser|"
