@@ -24,18 +24,20 @@ QString outlineOf(const GeminiLiveTodoPlan& plan)
     return lines.join('\n');
 }
 
-// Whether a list with ticks is a plan. It may leave steps out, tell one in other words, or bring
-// new ones beside all the old ones. What was done and is open again is new.
+// Whether a list with ticks is a plan. It may bring new steps beside all the old ones. Or it may
+// leave steps out or tell one in other words, but then what was done and is open again is new.
 bool hasStepsOf(const PlanSteps& plan, const PlanSteps& list)
 {
     StepMatches matches = matchedSteps(plan, list);
-    const auto other = std::ranges::find(matches, nullptr) - matches.begin();
-    if (other == std::ssize(matches)) return true;
-    const auto knownSteps = [&] { return matches.size() - std::ranges::count(matches, nullptr); };
-    if (plan.size() == list.size() && knownSteps() > 1 && knownSteps() + 1 == list.size()
-        && !std::ranges::count(matches, &list[other]))
-        matches[other] = &list[other];
-    return knownSteps() == list.size()
+    auto missing = std::ranges::count(matches, nullptr);
+    if (missing == 0) return true;
+    const auto gap = std::ranges::find(matches, nullptr) - matches.begin();
+    if (missing == 1 && plan.size() == list.size() && list.size() > 2
+        && !std::ranges::count(matches, &list[gap])) {
+        matches[gap] = &list[gap];
+        missing = 0;
+    }
+    return std::ssize(plan) - missing == std::ssize(list)
         && std::ranges::equal(plan, matches, [](const auto& known, const auto* step) {
                return !step || !isComplete(known.status) || isComplete(step->status);
            });
