@@ -5,11 +5,12 @@
 
 static constexpr auto asideMark = ".unreadable-";
 
-void putAside(const QString& filePath, const QStringList& endings)
+QString putAside(const QString& filePath, const QStringList& endings)
 {
-    const QString date = QDateTime::currentDateTimeUtc().toString("yyyyMMdd-hhmmss-zzz");
-    for (const QString& ending : endings)
-        QFile::rename(filePath + ending, filePath + asideMark + date + ending);
+    const QString aside =
+        filePath + asideMark + QDateTime::currentDateTimeUtc().toString("yyyyMMdd-hhmmss-zzz");
+    for (const QString& ending : endings) QFile::rename(filePath + ending, aside + ending);
+    return aside + endings.first();
 }
 
 void removeFilesPutAside(const QString& filePath)

@@ -9,14 +9,15 @@
 Settings::Settings(QString filePath) : m_filePath(std::move(filePath))
 {
     QFile file(m_filePath);
-    if (!file.open(QIODevice::ReadOnly)) return;
-    const Json stored = Json::parse(file.readAll().toStdString(), nullptr, false);
+    if (!file.exists()) return;
+    const QByteArray text = file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+    const Json stored = Json::parse(text.toStdString(), nullptr, false);
     if (stored.is_object()) {
         m_values = stored;
     } else {
         // Kept, so that the next write doesn't destroy what a person may still repair.
         file.close();
-        putAside(m_filePath);
+        m_damagedFile = putAside(m_filePath);
         qWarning("⚠️ quillfern: The settings file was damaged; starting with defaults");
     }
 }

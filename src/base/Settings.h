@@ -14,6 +14,9 @@ public:
     Settings(const Settings&) = delete;
     Settings& operator=(const Settings&) = delete;
 
+    // Where the stored file lies now that could not be read. Empty when it could.
+    const QString& damagedFile() const { return m_damagedFile; }
+
     template <typename T>
     std::optional<T> value(const QString& key) const
     {
@@ -55,6 +58,7 @@ private:
     void store(const QString& key, Json value);
 
     QString m_filePath;
+    QString m_damagedFile;
     Json m_values = Json::object();
     Json m_registered = Json::object();
 };

@@ -1,6 +1,6 @@
 #include "CompanionAppDelegate.h"
 #include "LaunchArguments.h"
-#include "WaylandNotice.h"
+#include "StartNotices.h"
 #include "app/QuillfernIcon.h"
 #include "app/WebUILocale.h"
 #include "platform/Display.h"
@@ -79,6 +79,8 @@ static std::pair<int, End> run(int argc, char** argv)
     std::atexit([] {
         if (qApp) _exit(0);
     });
+
+    if (!isTestRun) showNoticeOfDamage(Settings(configuration.settingsPath()), instance);
 
     std::optional<CompanionAppDelegate> delegate;
     const EndSignals endSignals([&delegate] {

@@ -51,6 +51,15 @@ protected:
         return output;
     }
 
+    void closeNotice()
+    {
+        QProcess hand;
+        hand.start("xdotool",
+            {"search", "--sync", "--onlyvisible", "--name", "^Quillfern$", "windowfocus", "--sync",
+                "key", "Return"});
+        EXPECT_TRUE(hand.waitForFinished(10000));
+    }
+
     void expectCleanEnd()
     {
         EXPECT_TRUE(program.waitForFinished(10000));
@@ -147,12 +156,26 @@ TEST_F(Program, SaysInOneLineWhichDisplayItNeeds)
     QProcess tool;
     tool.start("xrandr", {"--setmonitor", "XWAYLAND0", "1280/300x800/200+0+0", "screen"});
     ASSERT_TRUE(tool.waitForFinished() && tool.exitCode() == 0);
-    expectLine(qgetenv("DISPLAY"), "This is a Wayland session", [&tool] {
-        tool.start("xdotool",
-            {"search", "--sync", "--onlyvisible", "--name", "^Quillfern$", "windowfocus", "--sync",
-                "key", "Return"});
-        EXPECT_TRUE(tool.waitForFinished(10000));
-    });
+    expectLine(qgetenv("DISPLAY"), "This is a Wayland session", [this] { closeNotice(); });
+}
+
+TEST_F(Program, StartsOnlyAfterItsNoticeOfDamagedSettings)
+{
+    QFile settings(m_home.filePath(".config/quillfern/settings.json"));
+    QDir().mkpath(QFileInfo(settings).path());
+    ASSERT_TRUE(settings.open(QIODevice::WriteOnly));
+    settings.write(R"({"geminiLiveListeningMode": "pushToTalk",})");
+    settings.close();
+
+    const PrivateDisplay display;
+    QProcessEnvironment environment = program.processEnvironment();
+    environment.insert("DISPLAY", qgetenv("DISPLAY"));
+    program.setProcessEnvironment(environment);
+    program.start(PROGRAM, QStringList());
+    outputUntil("The settings file was damaged");
+    EXPECT_FALSE(program.waitForReadyRead(1000)) << program.readAll().data();
+    closeNotice();
+    outputUntil("Registered as login item");
 }
 
 TEST_F(Program, TestRunTouchesNothing)

@@ -22,6 +22,16 @@ bool isOwnProcess(qint64 process)
     return process == QCoreApplication::applicationPid();
 }
 
+// The desktop shows them for all applications, and doesn't say for which. Chromium's suggestions
+// have that type, too, but no class.
+bool isNotification(xcb_connection_t* connection, xcb_window_t window)
+{
+    const auto types =
+        idsProperty(connection, window, atomNamed(connection, "_NET_WM_WINDOW_TYPE"));
+    return std::ranges::count(types, atomNamed(connection, "_NET_WM_WINDOW_TYPE_NOTIFICATION"))
+        && !windowProperty(connection, window, XCB_ATOM_WM_CLASS).isEmpty();
+}
+
 }
 
 ScreenVisibility ScreenVisibility::of(const ScreenCaptureApplicationVisibilitySettings& settings)
@@ -73,6 +83,7 @@ bool VisibleWindows::decide(xcb_window_t window)
     const auto& [mode, selected] = m_visibility;
     if (mode == HideSelectedApplications && selected.empty()) return true;
     if (!process) return false;
+    if (isNotification(m_connection, window)) return false;
 
     const auto isAllowed = [&](const QString& identifier) {
         return ScreenCaptureApplicationVisibilitySettings::isApplicationVisible(
@@ -82,13 +93,14 @@ bool VisibleWindows::decide(xcb_window_t window)
     return identifiers.empty() ? isAllowed({}) : std::ranges::all_of(identifiers, isAllowed);
 }
 
-// A dialog also belongs to the application of the window that it is for. A menu that doesn't tell
-// belongs to all that its process runs.
+// A dialog also belongs to the application of the window that it is for, which may be another
+// process: the desktop's portal asks for files. A menu that doesn't tell belongs to all that its
+// process runs.
 std::set<QString> VisibleWindows::identifiersOf(xcb_window_t window)
 {
     const qint64 process = processOf(window);
     std::vector<xcb_window_t> chain;
-    for (; processOf(window) == process && !std::ranges::count(chain, window);
+    for (; processOf(window) && !std::ranges::count(chain, window);
         window = idProperty(m_connection, window, XCB_ATOM_WM_TRANSIENT_FOR))
         chain.push_back(window);
     const auto identifiers = identifiersAmong(chain);

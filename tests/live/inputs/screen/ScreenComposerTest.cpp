@@ -122,6 +122,10 @@ TEST_P(ScreenComposerTest, NeverShowsAHiddenApplication)
     expectHidden("its menu, which doesn't tell whose it is");
     secret.run("window Other 100 500 200 200 ffff0000 for=" + main);
     expectHidden("its dialog under another name");
+    open.run("window Portal 100 550 200 200 ffff0000 for=" + main);
+    expectHidden("its dialog, which another process shows");
+    open.run("window Notifier 600 550 200 200 ffff0000 type=NOTIFICATION");
+    expectHidden("what may be its notification");
 
     open.run("window Open 500 300 200 200 ff00ff00 shaped");
     expectHidden("a shaped window above it");
@@ -227,11 +231,16 @@ TEST_P(UnredirectingCompositorTest, HidesAFullScreenApplicationInTheFirstImage)
 TEST_P(ScreenComposerTest, ShowsWhatIsAllowed)
 {
     secret.run("window Secret 0 0 1280 800 ffff0000");
-    open.run("window Open 100 100 200 100 ff00ff00");
+    const QByteArray main = open.run("window Open 100 100 200 100 ff00ff00");
     EXPECT_EQ(count(compose(hidingSecret), openColour), 20000);
     EXPECT_EQ(count(compose(showingOpen), openColour), 20000);
     open.run("window Open 400 300 200 100 ff00ff00"); // over the hidden one
     EXPECT_EQ(count(compose(hidingSecret), openColour), 40000);
+    open.run("window - 400 500 200 100 ff00ff00 menu type=NOTIFICATION"); // a browser's suggestions
+    EXPECT_EQ(count(compose(hidingSecret), openColour), 60000);
+    TestApplication portal;
+    portal.run("window Portal 700 500 300 200 ff00ff00 for=" + main); // perhaps above the other
+    EXPECT_GT(count(compose(hidingSecret), openColour), 60000);
     EXPECT_EQ(count(compose({ShowOnlySelectedApplications, {"Secret"}}), openColour), 0);
     EXPECT_EQ(count(compose({ShowOnlySelectedApplications, {}}), openColour), 0);
     EXPECT_EQ(count(compose({ShowOnlySelectedApplications, {}}), secretColour), 0);

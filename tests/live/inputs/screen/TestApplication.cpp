@@ -125,6 +125,12 @@ private:
             xcb_change_property(x(), XCB_PROP_MODE_REPLACE, m_window, XCB_ATOM_WM_TRANSIENT_FOR,
                 XCB_ATOM_WINDOW, 32, 1, &owner);
         }
+        if (options.contains("type")) {
+            const std::string name = "_NET_WM_WINDOW_TYPE_" + options.at("type");
+            const xcb_atom_t type = atomNamed(x(), name.c_str());
+            xcb_change_property(x(), XCB_PROP_MODE_REPLACE, m_window,
+                atomNamed(x(), "_NET_WM_WINDOW_TYPE"), XCB_ATOM_ATOM, 32, 1, &type);
+        }
         if (options.contains("shaped")) {
             const xcb_rectangle_t hole = {
                 int16_t(width / 4), int16_t(height / 4), uint16_t(width / 2), uint16_t(height / 2)};

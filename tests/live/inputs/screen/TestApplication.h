@@ -11,7 +11,8 @@ public:
     // One of these, for the window opened last where none is named:
     //   window <class, or - for none> <x> <y> <width> <height> <colour: aarrggbb> [options…]
     //     menu (unmanaged), shaped (a hole in the middle), translucent, unpainted,
-    //     in=<parent window>, for=<window that it is a dialog of>, gtk=<application id>
+    //     in=<parent window>, for=<window that it is a dialog of>, gtk=<application id>,
+    //     type=<the end of its _NET_WM_WINDOW_TYPE>
     //   title <text>, move <x> <y>, resize <width> <height>, lower, freeze (it paints no
     //   more), close, focus, keys
     // Returns once the server has done it: the window's id, or for "keys" the keys that it got.

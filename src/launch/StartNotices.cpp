@@ -1,4 +1,4 @@
-#include "WaylandNotice.h"
+#include "StartNotices.h"
 
 #include "app/QuillfernAppearanceSettings.h"
 #include "app/QuillfernIcon.h"
@@ -31,12 +31,12 @@ static bool notify(const QString& iconName)
         == QDBusMessage::ReplyMessage;
 }
 
-static void showWindow(const Configuration& configuration, SingleInstance& instance)
+static void showWindow(
+    const QString& title, const QString& text, const Settings& settings, SingleInstance& instance)
 {
-    const Settings settings(configuration.settingsPath());
     const QuillfernPalette palette(settings);
-    QMessageBox notice(QMessageBox::NoIcon, "Quillfern", title());
-    notice.setInformativeText(wayOn());
+    QMessageBox notice(QMessageBox::NoIcon, "Quillfern", title);
+    notice.setInformativeText(text);
     notice.setIconPixmap(quillfernIcon().pixmap(48));
     notice.setStyleSheet(
         fillFormat("* { background: %@; color: %@; font: 14px Lato, Carlito, sans-serif }"
@@ -66,5 +66,19 @@ void showWaylandNotice(int argc, char** argv, const Configuration& configuration
     const QApplication application(argc, argv);
     QCoreApplication::installTranslator(texts.get());
     QApplication::setWindowIcon(quillfernIcon());
-    showWindow(configuration, instance);
+    const Settings settings(configuration.settingsPath());
+    showWindow(title(), wayOn(), settings, instance);
+    showNoticeOfDamage(settings, instance);
+}
+
+void showNoticeOfDamage(const Settings& settings, SingleInstance& instance)
+{
+    if (settings.damagedFile().isEmpty()) return;
+    showWindow(localized("Quillfern can't read its settings"),
+        localizedFormat(
+            "They lie at %@ now. Quillfern begins with new ones, so no application is hidden from "
+            "it any more. To have yours back, quit Quillfern, mend the file, and name it "
+            "settings.json again.",
+            {settings.damagedFile()}),
+        settings, instance);
 }

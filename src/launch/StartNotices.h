@@ -1,11 +1,17 @@
 #pragma once
 
 #include "app/Configuration.h"
+#include "base/Settings.h"
 #include "platform/SingleInstance.h"
+
+// Windows that come up in place of the program or before it. Each returns when it has been read.
 
 enum class NoticeForm { Window, Notification };
 
 // For somebody who has started the program from the desktop, and would see nothing else of it: how
-// to come to an X11 session. Returns when it has been read. It needs no application object.
+// to come to an X11 session. It needs no application object.
 void showWaylandNotice(int argc, char** argv, const Configuration& configuration,
     SingleInstance& instance, NoticeForm form);
+
+// Where the settings could not be read: what they said of hidden applications no longer holds.
+void showNoticeOfDamage(const Settings& settings, SingleInstance& instance);
