@@ -5,6 +5,8 @@
 #include "base/JsonText.h"
 #include "service/JsonMembers.h"
 
+#include <QRegularExpression>
+
 using Effort = ProviderQuestion::Effort;
 using Kind = ProviderFailure::Kind;
 using Source = ProviderAnswer::Source;
@@ -119,13 +121,28 @@ void readCitations(const Json& part, std::vector<Source>& sources)
     }
 }
 
+// After a search GPT puts marks for its sources between the words, which its own program shows as
+// links.
+QString withoutSourceMarks(QString text)
+{
+    static const QRegularExpression mark(" ?\\x{E200}[^\\x{E201}]*\\x{E201}");
+    return text.remove(mark);
+}
+
+// Some models put it into a fence, or a few words before it.
+QByteArray objectIn(const QString& text)
+{
+    const auto begin = text.indexOf('{');
+    return text.mid(begin, text.lastIndexOf('}') + 1 - begin).toUtf8();
+}
+
 QString readOpenAI(const Json& reply, ProviderAnswer& answer)
 {
     QString text;
     for (const Json& item : objectList(reply, "output")) {
         for (const Json& part : objectList(item, "content")) {
             if (textOf(part, "type") != "output_text") continue;
-            text += textOf(part, "text");
+            text += withoutSourceMarks(textOf(part, "text"));
             readCitations(part, answer.sources);
         }
         const Json* search = objectValue(item, {"action"});
@@ -162,7 +179,7 @@ Task<ProviderAnswer> AnswerProvider::ask(ProviderQuestion question, std::stop_to
         const QString text = isGemini ? readGemini(reply, answer) : readOpenAI(reply, answer);
         if (text.trimmed().isEmpty())
             throw ProviderFailure(Kind::Unreadable, "The provider gave no answer");
-        answer.value = question.schema.is_null() ? toJson(text) : parseJson(text.toUtf8());
+        answer.value = question.schema.is_null() ? toJson(text) : parseJson(objectIn(text));
     } catch (const JsonError&) {
         throw ProviderFailure(Kind::Unreadable, "The provider's answer can't be read");
     } catch (const Json::exception&) {

@@ -60,8 +60,12 @@ Json object(const std::vector<std::pair<const char*, Json>>& members)
     return schema;
 }
 
-const Json step = object({{"id", text}, {"label_text", text}, {"detail_text", orNull(text)},
-    {"status", nameIn<GeminiLiveTodoTaskStatus>()}});
+const Json stepLabel{
+    {"type", "string"}, {"description", "One line of less than 100 characters, without commands."}};
+const Json stepDetail{{"type", "string"},
+    {"description", "One line of less than 600 characters. Commands are joined with &&."}};
+const Json step = object({{"id", text}, {"label_text", stepLabel},
+    {"detail_text", orNull(stepDetail)}, {"status", nameIn<GeminiLiveTodoTaskStatus>()}});
 const Json wholeSummary{{"type", "string"},
     {"description",
         "Takes the place of all that was known of the project: what comes next, what blocks, what "
@@ -129,6 +133,9 @@ Json projectPlan(const ProviderAnswer& answer, const Json& request, const QDateT
         reply["mode"] = "clarify";
         return checked<ProjectPlanResult>(reply);
     }
+    if (kind == "answer"
+        && (textOf(reply, "answer_text") + textOf(reply, "detail_text")).trimmed().isEmpty())
+        throw JsonError("an answer needs words");
     if (!answer.sources.empty()) reply["verification"] = verification(answer, now);
     if (reply.contains("plan_patch")) {
         if (objectList(reply["plan_patch"], "steps").empty()) throw JsonError("a plan needs steps");
@@ -317,6 +324,10 @@ ProviderQuestion questionFor(const ProviderRoute& route, Json request)
 {
     QString instructions = route.instructions;
     if (route.resultKind) instructions.prepend(planning);
+    if (!route.schema.is_null())
+        instructions +=
+            "\nAll texts are shown as they are: write plain text without Markdown. Code "
+            "has no fence and, except in steps, stands on lines of its own.";
     const QString language = textOf(request, "response_language");
     if (!language.isEmpty())
         instructions += language == "traditional_chinese_taiwan"

@@ -1,11 +1,13 @@
 #include "CompanionProjects.h"
 
 #include "base/Localized.h"
+#include "base/Text.h"
 #include "challenges/ChallengeLimits.h"
 #include "memory/WorkingContextNormalization.h"
 #include "projects/ChallengePlanItems.h"
 #include "projects/EarlierWork.h"
 #include "projects/ProjectContext.h"
+#include "projects/ProjectLists.h"
 #include "projects/ProjectPlan.h"
 
 using Item = QuillfernProjectPlanItem;
@@ -168,6 +170,28 @@ CompanionProjects::Landing CompanionProjects::applyTurn(const WorkPlace& asked, 
     });
     m_services.storage.syncProject(*store.project(landing.place->projectID));
     return landing;
+}
+
+void CompanionProjects::keepAnswer(
+    const Selection& place, QuillfernProjectMessage question, QuillfernProjectMessage answer)
+{
+    QuillfernProjectStore& projects = m_services.memory.projects;
+    const QDateTime now = m_services.clock.now();
+    question.role = QuillfernProjectMessageRole::User;
+    answer.role = QuillfernProjectMessageRole::Assistant;
+    question.sequence = projects.nextMessageSequence(place.sessionID);
+    answer.sequence = question.sequence + 1;
+    for (QuillfernProjectMessage* message : {&question, &answer}) {
+        message->id = QUuid::createUuid();
+        message->projectID = place.projectID;
+        message->sessionID = place.sessionID;
+        message->text = firstCharacters(message->text.trimmed(), 16000);
+        message->metadata = normalizedMetadata(message->metadata);
+        message->createdAt = message->updatedAt = now;
+    }
+    projects.addMessages({question, answer});
+    projects.recordSessionActivity(place.projectID, place.sessionID, now);
+    m_services.storage.syncProjectMessages(place.projectID, place.sessionID, {question, answer});
 }
 
 bool CompanionProjects::isStillAt(const WorkPlace& asked) const

@@ -57,6 +57,10 @@ public:
         bool hadNoRoom = false; // in the part of a challenge, which is as it was
     };
     Landing applyTurn(const WorkPlace& asked, const Turn& turn);
+    // Among the messages of that session, below its question. Each brings its kind, text and
+    // metadata.
+    void keepAnswer(
+        const Selection& place, QuillfernProjectMessage question, QuillfernProjectMessage answer);
     // Whether the user has turned to no other project or talk since, and isn't ending theirs.
     bool isStillAt(const WorkPlace& asked) const;
 

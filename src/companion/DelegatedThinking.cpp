@@ -143,14 +143,23 @@ DelegatedThinking::Summary DelegatedThinking::apply(
     const bool hasDetail = !result.detailText.trimmed().isEmpty();
     const QString answer =
         firstCharacters((hasAnswer ? result.answerText : result.detailText).trimmed(), 900);
-    m_projects.applyTurn(request.place,
+    const QString beyondAnswer =
+        result.detailText.trimmed() == answer ? QString() : result.detailText;
+    const auto landing = m_projects.applyTurn(request.place,
         {request.questionText, answer,
             deepThinkingAnswerContextPatch(result.contextPatch, answer, result.verification)});
+    if (landing.place) {
+        const auto whole = readableDetailText(beyondAnswer, result.verification, 16000);
+        m_projects.keepAnswer(*landing.place,
+            {.kind = QuillfernProjectMessageKind::UserText, .text = request.questionText},
+            {.kind = QuillfernProjectMessageKind::AssistantText,
+                .text = answer + "\n\n" + whole.value_or(QString()),
+                .metadata = {{"model", result.model}}});
+    }
     return {answer,
         deepThinkingAnswerDetailText(hasDetail ? result.detailText : answer, result.verification),
         result.model, sourceCount(result.verification), PlanOutcome::None,
-        readableDetailText(result.detailText.trimmed() == answer ? QString() : result.detailText,
-            result.verification)};
+        readableDetailText(beyondAnswer, result.verification)};
 }
 
 DelegatedThinking::Summary DelegatedThinking::apply(

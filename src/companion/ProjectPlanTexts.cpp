@@ -20,7 +20,7 @@ QString shortened(const QString& text, qsizetype length)
 }
 
 QString detailText(QStringList paragraphs, const Verification& verification,
-    const QString& sourcesTitle = "Sources:")
+    const QString& sourcesTitle = "Sources:", qsizetype length = 1800)
 {
     if (verification && !verification->sources.empty()) {
         QStringList lines{sourcesTitle};
@@ -28,7 +28,7 @@ QString detailText(QStringList paragraphs, const Verification& verification,
             lines += "- " + source.title + ": " + source.url;
         paragraphs += lines.join('\n');
     }
-    return shortened(paragraphs.join("\n\n"), 1800);
+    return shortened(paragraphs.join("\n\n"), length);
 }
 
 std::optional<QString> serverErrorMessage(const QString& code)
@@ -114,11 +114,12 @@ QString deepThinkingAnswerDetailText(const QString& answer, const Verification& 
     return detailText({answer}, verification);
 }
 
-std::optional<QString> readableDetailText(const QString& detail, const Verification& verification)
+std::optional<QString> readableDetailText(
+    const QString& detail, const Verification& verification, qsizetype length)
 {
     const QStringList paragraphs =
         detail.trimmed().isEmpty() ? QStringList() : QStringList(detail.trimmed());
-    const QString text = detailText(paragraphs, verification, localized("Sources:"));
+    const QString text = detailText(paragraphs, verification, localized("Sources:"), length);
     return text.isEmpty() ? std::nullopt : std::optional(text);
 }
 

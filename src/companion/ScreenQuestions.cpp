@@ -6,7 +6,6 @@
 #include "base/Text.h"
 #include "live/session/ToolResults.h"
 #include "memory/ScreenQuestionHistoryStore.h"
-#include "projects/ProjectLists.h"
 
 using namespace std::chrono_literals;
 using Phase = AdaptiveBarDeepThinkingProgressPhase;
@@ -351,31 +350,17 @@ void ScreenQuestions::fileEntry(
     m_services.storage.syncScreenQuestionHistory(entry);
 
     if (!place) return;
-    QuillfernProjectStore& projects = m_services.memory.projects;
-    QuillfernProjectMessage question{.id = QUuid::createUuid(),
-        .projectID = place->projectID,
-        .sessionID = place->sessionID,
-        .role = QuillfernProjectMessageRole::User,
-        .kind = QuillfernProjectMessageKind::ScreenQuestion,
-        .text = firstCharacters(entry.questionText.trimmed(), 16000),
-        .metadata = normalizedMetadata({{"confidence", nameOf(entry.confidence)}}),
-        .sequence = projects.nextMessageSequence(place->sessionID),
-        .createdAt = entry.askedAt,
-        .updatedAt = entry.askedAt};
-    QuillfernProjectMessage answer = question;
-    answer.id = QUuid::createUuid();
-    answer.role = QuillfernProjectMessageRole::Assistant;
-    answer.kind = QuillfernProjectMessageKind::ScreenAnswer;
-    answer.text = firstCharacters(entry.answerText.trimmed(), 16000);
-    answer.metadata = {{"model", entry.model},
-        {"did_update_working_context", textOf(entry.didUpdateWorkingContext)},
-        {"did_update_plan", textOf(entry.didUpdatePlan)}};
+    QuillfernProjectMessage answer{.kind = QuillfernProjectMessageKind::ScreenAnswer,
+        .text = entry.answerText,
+        .metadata = {{"model", entry.model},
+            {"did_update_working_context", textOf(entry.didUpdateWorkingContext)},
+            {"did_update_plan", textOf(entry.didUpdatePlan)}}};
     if (entry.hasSeparateDetail()) answer.metadata["detail"] = entry.detailText;
-    answer.metadata = normalizedMetadata(answer.metadata);
-    ++answer.sequence;
-    projects.addMessages({question, answer});
-    projects.recordSessionActivity(place->projectID, place->sessionID, entry.askedAt);
-    m_services.storage.syncProjectMessages(place->projectID, place->sessionID, {question, answer});
+    m_projects.keepAnswer(*place,
+        {.kind = QuillfernProjectMessageKind::ScreenQuestion,
+            .text = entry.questionText,
+            .metadata = {{"confidence", nameOf(entry.confidence)}}},
+        std::move(answer));
 }
 
 void ScreenQuestions::showProgress(const Run& run, Phase phase)

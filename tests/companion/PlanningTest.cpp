@@ -210,6 +210,16 @@ TEST_F(PlanningTest, TheLiveModelHasAPlanDrawnUp)
         stage->projects().planItemsForProject(project).size(), workingPlan(*stage)->steps.size());
     EXPECT_EQ(stage->projects().projects().size(), 1) << "no project of its own";
 
+    // The next card takes an answer's place.
+    ask(GeminiLiveDeepThinkingIntent::Answer);
+    ASSERT_TRUE(stage->runUntil([&] { return resultIsSent() == 2; }));
+    const auto messages =
+        stage->projects().messagesForSession(*stage->projects().selectedSessionID());
+    ASSERT_GE(messages.size(), 2);
+    EXPECT_EQ(messages[messages.size() - 2].text, "Build a small blog");
+    EXPECT_EQ(messages.back().kind, QuillfernProjectMessageKind::AssistantText);
+    EXPECT_TRUE(messages.back().text.startsWith(*stage->shown().content.card.bodyText));
+
     // After the session nobody waits any more, and the bar stays away.
     ask(GeminiLiveDeepThinkingIntent::Answer);
     EXPECT_TRUE(isThinking());

@@ -20,6 +20,35 @@ test("Another answer opens at its start", async () => {
     assert.equal(await topic.evaluate((place) => place.scrollTop), 0);
 });
 
+test("A long answer after a talk opens at its start, too, and stays there", async () => {
+    await show("?surface=adaptive-bar&state=answeredBelowCard");
+    const { content, recentExchange } = await madeUpState();
+    await send("adaptiveBar/state", {
+        content: { ...content, titleText: "Long", bodyText: "More.\n".repeat(60) },
+        recentExchange: { ...recentExchange, belowCard: [] },
+    });
+    await page.getByRole("heading", { name: "Long" }).waitFor();
+    const layout = { width: 520, height: 356 };
+    await send("adaptiveBar/state", { layout }); // the window follows
+    await page.setViewportSize({ width: 560, height: 300 });
+    await page.evaluate(() => new Promise((resolve) => setTimeout(() => requestAnimationFrame(resolve), 100)));
+    assert.equal(await page.locator(".topic").evaluate((place) => place.scrollTop), 0);
+    await page.setViewportSize({ width: 1280, height: 720 });
+});
+
+test("Code keeps its indentation", async () => {
+    await show("?surface=adaptive-bar&state=code");
+    assert.match(await page.locator(".sheet").innerText(), /\n {4}if .*\n {8}picture/);
+});
+
+test("What models write makes no page wider", async () => {
+    for (const [state, part] of [["history&state=models", ".details"], ["start-project&state=talk", ".chips"]]) {
+        await show(`?surface=${state}`);
+        const [needed, given] = await page.locator(part).evaluate((each) => [each.scrollWidth, each.clientWidth]);
+        assert.ok(needed <= given, `${part}: ${needed} in ${given}`);
+    }
+});
+
 test("A long answer leaves the small bar's field its room", async () => {
     await show("?surface=adaptive-bar&state=notice");
     const { content, textPrompt } = await madeUpState();

@@ -151,6 +151,28 @@ TEST_P(ProviderRoutesTest, PlansWithTheSourcesOfItsSearch)
     EXPECT_EQ(std::get<ProjectPlanClarification>(plan(Plan)).questions.size(), 1);
 }
 
+TEST_P(ProviderRoutesTest, FindsTheAnswerInWhatTheModelPutsAroundIt)
+{
+    const auto answer = [this] {
+        return std::get<ProjectPlanAnswer>(plan(ProjectPlanRequestKind::Answer)).answerText;
+    };
+    const QString object = R"({"answer_text":"Bake {it}","detail_text":"","context_patch":null})";
+    for (const char* form :
+        {"%1", "```json\n%1\n```", "Here is the JSON:\n%1", "%1\n\nAnything else?"}) {
+        said = QString(form).arg(object);
+        EXPECT_EQ(answer(), "Bake {it}") << form;
+    }
+    if (!isGemini) {
+        said = QString(object).replace("it}",
+            "it} \uE200cite\uE202turn0search1\uE202turn0search2\uE201, twice \uE200cite\uE201");
+        EXPECT_EQ(answer(), "Bake {it}, twice");
+    }
+    for (const char* refusal : {"I can't do that. Write {} yourself.", "{\"answer_text\":\" \"}"}) {
+        said = refusal;
+        EXPECT_THROW(answer(), ProjectPlanClientError) << refusal;
+    }
+}
+
 TEST_P(ProviderRoutesTest, AsksAndSumsUp)
 {
     said = R"({"updated_slots":{"goal":"bread","starting_point":null,"time":null,

@@ -117,6 +117,16 @@ inline void thoughtOut(AdaptiveBarState& state)
                             "\n\nSources:\n- Plans compared: https://example.org/plans",
         .source = AdaptiveBarRichCardSource::ActionCard};
 }
+inline void code(AdaptiveBarState& state)
+{
+    state.content.card = {.titleText = "How do I rename all pictures?",
+        .bodyText = "Run this in their folder:",
+        .answerDetailText = "from pathlib import Path\n\n"
+                            "for number, picture in enumerate(Path().glob('*.jpg')):\n"
+                            "    if picture.is_file():\n"
+                            "        picture.rename(f'{number}.jpg')",
+        .source = AdaptiveBarRichCardSource::ActionCard};
+}
 inline void aboutScreen(AdaptiveBarState& state)
 {
     state.content.selectedSurface = AdaptiveBarSurfaceTab::Transcript;
@@ -205,8 +215,8 @@ inline std::map<QString, BarEdits> barPictures()
         {"chipPressed", {inSession, opened, card, chips}},
         {"exchange", {inSession, opened, transcript, onNow}},
         {"answeredBelowCard", {inSession, opened, transcript, onNow, shortCard, chips}},
-        {"thoughtOut", {inSession, opened, thoughtOut, chips}}, {"nothing", {opened}},
-        {"plan", {inSession, opened, plan, chips}},
+        {"thoughtOut", {inSession, opened, thoughtOut, chips}}, {"code", {inSession, opened, code}},
+        {"nothing", {opened}}, {"plan", {inSession, opened, plan, chips}},
         {"allSteps", {inSession, opened, plan, allSteps, chips}},
         {"transcript", {inSession, opened, transcript}},
         {"deepThinking", {inSession, opened, deepThinking, longAnswerToCome}},

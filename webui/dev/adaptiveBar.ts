@@ -465,6 +465,18 @@ export const states: Record<string, Made> = {
         },
         quickActions: [{ id: "next", labelText: "Next" }],
     },
+    code: {
+        ...live,
+        layout: { width: 520, height: 244 },
+        content: {
+            ...noContent,
+            titleText: "How do I rename all pictures?",
+            bodyText: "Run this in their folder:",
+            answerDetailText:
+                "from pathlib import Path\n\nfor number, picture in enumerate(Path().glob('*.jpg')):\n    if picture.is_file():\n        picture.rename(f'{number}.jpg')",
+            richCardSource: "actionCard",
+        },
+    },
     nothing: { ...ready, mode: "richCard", layout: { width: 520, height: 100 } },
     plan: {
         ...live,

@@ -214,6 +214,23 @@ const projects: Made = {
     },
 };
 
+const longAddress = `https://example.org/${"a-folder-with-a-long-name/".repeat(8)}page`;
+const models: Made = {
+    ...projects,
+    projects: {
+        ...projects.projects,
+        entries: [
+            {
+                ...project("Rename the pictures", "24 Dec 2026, 09:41"),
+                planItems: [
+                    { ...plan[2]!, titleText: `Open ${longAddress}`, detailText: longAddress },
+                    { ...plan[3]!, id: longAddress, titleText: longAddress },
+                ],
+            },
+        ],
+    },
+};
+
 const empty: Made = {
     selectedTab: "projects",
     projects: { statusText: "No projects yet", entries: [], canClear: false },
@@ -235,6 +252,7 @@ export const states: Record<string, Made> = {
     projects,
     tasks: { ...projects, selectedTab: "taskHistory" },
     sessions: { ...projects, selectedTab: "sessionHistory" },
+    models,
     empty,
     emptyTasks: { ...empty, selectedTab: "taskHistory" },
     emptySessions: { ...empty, selectedTab: "sessionHistory" },

@@ -44,7 +44,10 @@ export function answer(type: string, _payload: Payload): Payload | Promise<Paylo
                 "Lovely. How many photos, and do you want to take payments on the site?",
             suggestedChips: [
                 { title: "About fifty", text: "About fifty." },
-                { title: "No payments at first", text: "I don’t need payments at first." },
+                {
+                    title: "No payments at first, but perhaps from the second series on, when I know who buys",
+                    text: "I don’t need payments at first.",
+                },
                 { title: "I’m not sure yet", text: "I’m not sure yet." },
             ],
             ready: true,

@@ -110,7 +110,7 @@ export function Scroll({ label, class: extra, style, followsEnd, subject, childr
         const observer = new ResizeObserver(look);
         observer.observe(place.current!);
         return () => observer.disconnect();
-    }, []);
+    }, [followsEnd]);
     return (
         <section
             ref={place}
