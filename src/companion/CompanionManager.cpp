@@ -250,7 +250,8 @@ void CompanionManager::goBackToChallenge(const ChallengeRecord& challenge)
 {
     const auto project = m_memory.projects.activeProjectFrom(
         QuillfernProjectSourceType::ChallengeTemplate, challenge.id);
-    if (project && !m_memory.atWork.plan() && m_liveMode.hasBegunInNewProject())
+    if (project && !m_memory.atWork.plan() && m_liveMode.hasBegunInNewProject()
+        && m_recorder.hasHardlyBegun())
         showChallenge(challenge);
 }
 

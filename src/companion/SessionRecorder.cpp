@@ -94,7 +94,9 @@ void SessionRecorder::handleProjectLiveRunEvent(const QString& name, const Json&
 bool SessionRecorder::goOnInProjectAtWork()
 {
     if (!m_isTalking) return false; // it begins there
-    const bool comesAlong = hasHardlyBegun();
+    const bool comesAlong = m_isRunOpen
+        && isUntouched(m_services.memory.projects, m_parts.back().place.projectID)
+        && hasHardlyBegun(m_parts.back().firstLineID);
     endProjectLiveRun("project_changed", Json::object());
     const auto& lastLine = m_services.session.state().fullSessionTranscript().lastEntry;
     const qint64 arrivalLineID = lastLine ? lastLine->id + 1 : 0;
@@ -108,13 +110,10 @@ bool SessionRecorder::goOnInProjectAtWork()
     return comesAlong;
 }
 
-// A greeting, and what the user wants to go on with.
-bool SessionRecorder::hasHardlyBegun() const
+bool SessionRecorder::hasHardlyBegun(qint64 firstLineID) const
 {
-    if (!m_isRunOpen || !isUntouched(m_services.memory.projects, m_parts.back().place.projectID))
-        return false;
     const auto lines = m_services.session.state().fullSessionTranscript().entries();
-    return saidByUser(lines, m_parts.back().firstLineID) <= linesOfBeginning;
+    return saidByUser(lines, firstLineID) <= linesOfBeginning;
 }
 
 std::vector<QuillfernProjectSelection> SessionRecorder::placesOfSession() const

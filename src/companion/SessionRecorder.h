@@ -17,6 +17,9 @@ public:
     void handleProjectLiveRunEvent(const QString& name, const Json& properties);
     void handleSessionHistoryEntry(const GeminiLiveSessionHistoryEntry& entry);
 
+    // Up to now, or from a line of the transcript on: only a greeting, and what the user wants to
+    // go on with.
+    bool hasHardlyBegun(qint64 firstLineID = 0) const;
     // For a session that has left its project: what is said from now on belongs to the new one. Of
     // a talk that had hardly begun, in an untouched project, all does. Tells whether that is so.
     bool goOnInProjectAtWork();
@@ -42,7 +45,6 @@ private:
         std::optional<QDateTime> endedAt;
     };
 
-    bool hasHardlyBegun() const;
     void beginProjectLiveRun(qint64 firstLineID, qint64 arrivalLineID);
     void endProjectLiveRun(const QString& endReason, const Json& properties);
     void recordFinishedSessionInProjects(const GeminiLiveSessionHistoryEntry& entry);

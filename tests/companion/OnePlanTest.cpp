@@ -188,7 +188,7 @@ TEST_F(OnePlanTest, ANewTalkGoesOnWithTheChallengeThatItBeginsWith)
         bool isStepDone = true;
     } cases[] = {
         {"at once", {"The account is there"}, {}, false, true},
-        {"after a greeting", {"Hello", "The account is there"}, {}, false, true},
+        {"after a greeting", {"Hello", "Let's go on", "The account is there"}, {}, false, true},
         {"in a talk about the kitchen", {"Hello", "The kitchen", "A shelf", "The account is there"},
             {}, false, false},
         {"beside another plan", {"The account is there"}, "Draft Publish", false, false},

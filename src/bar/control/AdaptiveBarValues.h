@@ -5,7 +5,7 @@
 // The small vocabulary of the bar. The names are those that its pages know.
 
 // Minimized is the small bar, the others are forms of the open one. Pointer points at something on
-// the screen.
+// the screen. Nothing brings up TextBar, Pointer or Steps yet.
 enum class AdaptiveBarMode { Minimized, TextBar, Pointer, Steps, RichCard };
 template <>
 inline constexpr auto namesOf<AdaptiveBarMode> =

@@ -15,8 +15,8 @@ public:
     virtual void applyProgress(const GeminiLiveTodoPlan&) { }
     // A challenge that the model has started.
     virtual void showChallenge(const ChallengeRecord&) { }
-    // One that the user has worked on, in a talk that has hardly begun: it goes on there, unless it
-    // has a project or plan of its own.
+    // One that the user has worked on. A talk that has hardly begun goes on there, unless it has a
+    // project or plan of its own.
     virtual void goBackToChallenge(const ChallengeRecord&) { }
 
     // What the model is told of the current card and plan; none without one.

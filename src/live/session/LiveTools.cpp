@@ -38,10 +38,7 @@ Json LiveTools::take(const ChallengeMilestoneDirective& directive)
         return toolErrorResponse("Challenge progress was not updated because none is active.");
     const auto& update = std::get<ChallengeProgressUpdate>(directive);
     const QStringList ids = update.completedStepIDs + update.completedCheckpointIDs;
-    const auto said = m_state.fullSessionTranscript().entries();
-    const auto saidByUser = std::ranges::count(
-        said, GeminiLiveTranscriptSpeaker::User, &GeminiLiveTranscriptEntry::speaker);
-    if (!ids.isEmpty() && saidByUser < 3 && !isNewPlanOnItsWay())
+    if (!ids.isEmpty() && !isNewPlanOnItsWay())
         m_display.goBackToChallenge(
             *m_challenges.record(m_challenges.activeChallenge()->challengeID));
     m_challenges.updateProgress(update);

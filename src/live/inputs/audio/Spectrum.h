@@ -7,7 +7,7 @@
 // From 0 Hz to half the sample rate, both included.
 using Spectrum = std::vector<std::complex<float>>;
 
-// Of the samples and silence after them. `size` is a power of two, up to 16384.
+// Of the samples and silence after them. `size` is even, best a power of two.
 Spectrum spectrumOf(std::span<const float> samples, size_t size);
 std::vector<float> soundOf(const Spectrum& spectrum);
 
