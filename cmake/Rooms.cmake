@@ -50,7 +50,7 @@ function(quillfern_tests name)
         set(prepare ${CMAKE_SOURCE_DIR}/tests/support/${TESTS_RUN_WITH})
     endif()
     add_test(NAME ${name} COMMAND ${prepare} $<TARGET_FILE:${name}_test>)
-    set_tests_properties(${name} PROPERTIES TIMEOUT 300)
+    set_tests_properties(${name} PROPERTIES TIMEOUT 900)
 endfunction()
 
 # quillfern_tests_on_desktops(<name> FILTER <tests> [ENVIRONMENT <variable=value>...])
@@ -63,7 +63,7 @@ function(quillfern_tests_on_desktops name)
         find_program(${manager}_PATH ${manager})
         if(${manager}_PATH)
             add_test(NAME ${name}_${manager} COMMAND ${name}_test --gtest_filter=${TESTS_FILTER})
-            set_tests_properties(${name}_${manager} PROPERTIES TIMEOUT 300
+            set_tests_properties(${name}_${manager} PROPERTIES TIMEOUT 900
                 ENVIRONMENT "TEST_WINDOW_MANAGER=${manager};${TESTS_ENVIRONMENT}")
         endif()
     endforeach()

@@ -23,14 +23,14 @@ void writeHead(QTcpSocket& socket, const ServiceReply& reply, bool isChunked)
 }
 
 // A web site can give its own name the address of this computer, and so have the browser take us
-// for a part of it. The browser still tells that name.
+// for a part of it. The browser still tells that name. "localhost" isn't ours alone either: another
+// user may listen on its other address, ::1.
 bool isFromOutside(const QHttpServerRequest& request, quint16 port)
 {
     const QByteArray host = request.value("Host").toLower();
     const QByteArray origin = request.value("Origin").toLower();
     const QByteArray end = ":" + QByteArray::number(port);
-    return (host != "127.0.0.1" + end && host != "localhost" + end)
-        || (!origin.isEmpty() && origin != "http://" + host);
+    return host != "127.0.0.1" + end || (!origin.isEmpty() && origin != "http://" + host);
 }
 
 QList<QPair<QByteArray, QByteArray>> listOf(const auto& headers)

@@ -53,6 +53,7 @@ SignIn::SignIn(HttpService& http, Store& store, Clock& clock) : m_store(store), 
     http.route("GET", "/auth/dev/callback",
         [this](const auto& request) { return callbackPage(request, "quillfern-dev"); });
     http.route("POST", "/auth/v1/token", [this](const ServiceRequest& request) {
+        if (m_key && request.header("apikey") != *m_key) return refusal("Invalid API key", 401);
         const QString grant = request.query.queryItemValue("grant_type");
         if (grant == "pkce") return redeemCode(request.json());
         if (grant == "refresh_token") return refresh(request.json());

@@ -11,6 +11,10 @@ class SignIn {
 public:
     SignIn(HttpService& http, Store& store, Clock& clock);
 
+    // From now on only who sends this key gets tokens: the program that the service was started for,
+    // and no page in a browser, though it may come from this address.
+    void requireKey(const QString& key) { m_key = key.toUtf8(); }
+
     // Whose access token a request carries; none when it carries no valid one.
     std::optional<QString> accountOf(const ServiceRequest& request) const;
 
@@ -29,4 +33,5 @@ private:
 
     Store& m_store;
     Clock& m_clock;
+    std::optional<QByteArray> m_key;
 };

@@ -102,11 +102,17 @@ std::optional<Json> Store::get(
 
 std::vector<Json> Store::list(const QString& account, const QString& collection) const
 {
-    QSqlQuery query =
-        run("SELECT document FROM documents WHERE account = ? AND collection = ? ORDER BY place",
-            {account, collection});
+    QSqlQuery query = run(
+        "SELECT document, place FROM documents WHERE account = ? AND collection = ? ORDER BY place",
+        {account, collection});
     std::vector<Json> documents;
-    while (query.next()) documents.push_back(Json::parse(query.value(0).toString().toStdString()));
+    while (query.next()) {
+        Json document = Json::parse(query.value(0).toString().toStdString(), nullptr, false);
+        if (document.is_discarded())
+            qWarning("Left out document %lld, for it can't be read", query.value(1).toLongLong());
+        else
+            documents.push_back(std::move(document));
+    }
     return documents;
 }
 

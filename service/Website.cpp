@@ -119,7 +119,8 @@ Website::Website(HttpService& http, Store& store)
     http.route("POST", "/feedback", [&store](const ServiceRequest& request) {
         store.put("service", "feedback", newUuidText(),
             {{"text", toJson(request.form().queryItemValue("text", QUrl::FullyDecoded))}});
-        return ServiceReply::html(
-            webPage(localized("Thank you"), "<p>" + localized("Your feedback is kept.")));
+        const QString news =
+            localized("Your feedback is kept on this computer, where nobody else reads it.");
+        return ServiceReply::html(webPage(localized("Thank you"), "<p>" + news));
     });
 }

@@ -206,7 +206,8 @@ LiveTurn LiveModel::grant(const QString& text)
         return {.speech = "You are welcome."};
     case Help:
         return {.speech = "I can make a plan, show a guide, look at your screen, suggest actions, "
-                          "or start a challenge. Say or type what you want."
+                          "or start a challenge. Say or type what you want. For a real "
+                          "conversation, start Quillfern with a provider's key."
                 + questionAgain(m_lastSpeech)};
     case EndForToday:
         return {.speech = "All right. Press End, and I sum up what we did."};

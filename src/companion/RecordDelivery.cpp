@@ -247,9 +247,14 @@ Task<> RecordDelivery::sendMessages(
     auto body = bodyOf(record, projectMessagesAppend);
     auto& unloaded = account.unloadedSessions;
     if (unloaded.contains(body.sessionID)) {
-        auto reply = co_await account.post(projectMessagesList, {body.sessionID}, stop);
-        auto all = account.allMessages(body.sessionID, std::move(reply.messages));
-        if (account.isCurrent()) m_memory.projects.replaceMessages(std::move(all), body.sessionID);
+        try {
+            auto reply = co_await account.post(projectMessagesList, {body.sessionID}, stop);
+            auto all = account.allMessages(body.sessionID, std::move(reply.messages));
+            if (account.isCurrent())
+                m_memory.projects.replaceMessages(std::move(all), body.sessionID);
+        } catch (const std::exception& error) {
+            if (maySucceedLater(error)) throw; // else what is new is stored without the old
+        }
     }
     unloaded.renumber(body.messages);
     co_await account.post(projectMessagesAppend, body, stop);

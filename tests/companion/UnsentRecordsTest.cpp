@@ -299,6 +299,26 @@ TEST_F(UnsentRecordsTest, ARefusedMessageStaysInItsSession)
     }
 }
 
+TEST_F(UnsentRecordsTest, AnEarlierMessageThatCannotBeReadHoldsNoLaterOneBack)
+{
+    {
+        const auto computer = start();
+        ASSERT_TRUE(computer->waitUntilLoaded());
+        work(*computer, "Ada");
+        computer->finish();
+    }
+    gate.answeredRoutes["project-messages/list"] = R"({"messages": [{"id": 5}]})";
+    const auto computer = start();
+    ASSERT_TRUE(waitUntil([&] { return !computer->memory.projects.sessions().empty(); }));
+    const auto session = computer->memory.projects.sessions().front();
+    const QuillfernProjectSelection place{session.projectID, session.id};
+    computer->storage.syncProjectMessages(place.projectID, place.sessionID,
+        {message(place, "Ada says more", 1, computer->clock.now())});
+    computer->finish();
+    gate.answeredRoutes.clear();
+    EXPECT_EQ(countOf(stored(), "messages"), 2);
+}
+
 TEST_F(UnsentRecordsTest, ATokenThatHasRunOutLosesNothing)
 {
     const auto computer = loadedProgram();

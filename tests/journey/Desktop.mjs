@@ -39,7 +39,7 @@ export class Desktop {
             if (/^(QUILLFERN|SUPABASE|GEMINI|OPENAI)_/.test(name)) delete process.env[name];
         Object.assign(process.env, { LANG: "C.UTF-8", LANGUAGE: "en", XDG_CURRENT_DESKTOP: "X-Generic" });
 
-        const screen = ["-screen", "0", "1440x900x24", "-nolisten", "tcp", "-noreset"];
+        const screen = ["-screen", "0", "1440x900x24", "-nolisten", "tcp", "-noreset", "-r"]; // no key repeats itself
         const display = this.start("Xvfb", ["-displayfd", "1", ...screen]);
         process.env.DISPLAY = `:${(await display.said(/^(\d+)\n/m))[1]}`;
         await this.#startWindowManager();

@@ -143,7 +143,7 @@ TEST_F(ServiceTest, AnswersNoOtherSiteAndNoOtherUser)
                                "Sec-WebSocket-Version: 13\r\nSec-WebSocket-Key: "
                                "dGhlIHNhbXBsZSBub25jZQ==\r\n";
     for (const auto& [headers, status] : std::vector<std::pair<QByteArray, QByteArray>>{
-             {"Host: " + own + "\r\n", "200"}, {"Host: " + local + "\r\n", "200"},
+             {"Host: " + own + "\r\n", "200"}, {"Host: " + local + "\r\n", "403"},
              {"Host: " + own + "\r\nOrigin: http://" + own + "\r\n", "200"},
              {"Host: " + own + "\r\n" + upgrade, "101"}, {"", "403"},
              {"Host: evil.example:" + QByteArray::number(port) + "\r\n", "403"},

@@ -20,7 +20,7 @@ protected:
         HttpRequest request{.method = method,
             .url = QUrl(QString("http://127.0.0.1:%1").arg(port) + pathAndQuery),
             .headers = {{"Content-Type", "application/json"},
-                {"Authorization", "Bearer " + accessToken.toUtf8()}},
+                {"Authorization", "Bearer " + accessToken.toUtf8()}, {"apikey", key}},
             .body = body};
         return runTask([&](std::stop_token stop) { return client.send(request, stop); });
     }
@@ -51,6 +51,7 @@ protected:
     Service service{":memory:"};
     quint16 port = service.listen(0);
     HttpClient client;
+    QByteArray key;
 };
 
 TEST_F(SignInTest, CodeServesOnceAndOnlyItsAsker)
@@ -70,6 +71,24 @@ TEST_F(SignInTest, CodeServesOnceAndOnlyItsAsker)
         R"([{"saved":true}])");
     EXPECT_EQ(ask("POST", "/rest/v1/rpc/set_app_user_role", "{}", accessToken + "x").status, 401);
     EXPECT_TRUE(ask("GET", "/auth/v1/authorize").body.contains("ada+test@example.org"));
+}
+
+// A page in a browser may do all the rest.
+TEST_F(SignInTest, OnlyWhoKnowsTheKeyGetsTokens)
+{
+    service.signIn().requireKey("secret");
+    const QString code = codeFor("mine");
+    for (const char* wrong : {"", "local"}) {
+        key = wrong;
+        EXPECT_EQ(redeem(code, "mine").status, 401) << wrong;
+    }
+    key = "secret";
+    const HttpReply reply = redeem(code, "mine");
+    ASSERT_EQ(reply.status, 200);
+    const Json token = parseJson(reply.body)["refresh_token"];
+    EXPECT_EQ(refresh(token).status, 200);
+    key = "";
+    EXPECT_EQ(refresh(token).status, 401);
 }
 
 TEST_F(SignInTest, RefreshTokenServesOnce)

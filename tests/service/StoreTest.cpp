@@ -99,6 +99,18 @@ TEST_F(StoreTest, DamagedFileIsPutAsideUntilAllDataIsDeleted)
     }
 }
 
+TEST_F(StoreTest, LeavesOutADocumentThatCannotBeRead)
+{
+    start();
+    ASSERT_EQ(storeWords(), 200);
+    ASSERT_EQ(ask("session-history/sync", {{"entries", {{{"id", "other"}}}}}), 200);
+    changeFile([](QByteArray& bytes) { bytes.replace("4711\"", "4711#"); }); // one bit
+    start();
+    const Json list =
+        parseJson(post("/functions/v1/quillfern-api/session-history/list", Json::object()).body);
+    EXPECT_EQ(list, Json({{"entries", {{{"id", "other"}}}}}));
+}
+
 TEST_F(StoreTest, WhatIsDeletedIsInNoFile)
 {
     start();

@@ -22,6 +22,9 @@ struct Process : QProcess {
 
 inline void input(const QStringList& arguments)
 {
+    // On a busy machine a key may stay down for so long that it repeats itself. Window managers
+    // turn that on again.
+    EXPECT_EQ(QProcess::execute("xset", {"r", "off"}), 0);
     QProcess xdotool;
     xdotool.start("xdotool", arguments);
     EXPECT_TRUE(waitUntil([&] { return xdotool.state() == QProcess::NotRunning; }));
