@@ -51,6 +51,13 @@ protected:
         return output;
     }
 
+    void startOn(const QByteArray& display)
+    {
+        QProcessEnvironment environment = program.processEnvironment();
+        environment.insert("DISPLAY", display);
+        program.setProcessEnvironment(environment);
+        program.start(PROGRAM, QStringList());
+    }
     void closeNotice()
     {
         QProcess hand;
@@ -126,10 +133,7 @@ TEST_F(Program, EndsWithItsDisplay)
 {
     {
         const PrivateDisplay display;
-        QProcessEnvironment environment = program.processEnvironment();
-        environment.insert("DISPLAY", qEnvironmentVariable("DISPLAY"));
-        program.setProcessEnvironment(environment);
-        program.start(PROGRAM, QStringList());
+        startOn(qgetenv("DISPLAY"));
         outputUntil("Registered as login item");
     }
     expectCleanEnd();
@@ -138,10 +142,7 @@ TEST_F(Program, EndsWithItsDisplay)
 TEST_F(Program, SaysInOneLineWhichDisplayItNeeds)
 {
     const auto expectLine = [this](const char* display, const char* text, auto&& closeNotice) {
-        QProcessEnvironment environment = program.processEnvironment();
-        environment.insert("DISPLAY", display);
-        program.setProcessEnvironment(environment);
-        program.start(PROGRAM, QStringList());
+        startOn(display);
         closeNotice();
         EXPECT_TRUE(program.waitForFinished(10000));
         EXPECT_EQ(program.exitStatus(), QProcess::NormalExit);
@@ -168,10 +169,7 @@ TEST_F(Program, StartsOnlyAfterItsNoticeOfDamagedSettings)
     settings.close();
 
     const PrivateDisplay display;
-    QProcessEnvironment environment = program.processEnvironment();
-    environment.insert("DISPLAY", qgetenv("DISPLAY"));
-    program.setProcessEnvironment(environment);
-    program.start(PROGRAM, QStringList());
+    startOn(qgetenv("DISPLAY"));
     outputUntil("The settings file was damaged");
     EXPECT_FALSE(program.waitForReadyRead(1000)) << program.readAll().data();
     closeNotice();
