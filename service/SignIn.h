@@ -11,8 +11,8 @@ class SignIn {
 public:
     SignIn(HttpService& http, Store& store, Clock& clock);
 
-    // From now on only who sends this key gets tokens: the program that the service was started for,
-    // and no page in a browser, though it may come from this address.
+    // From now on only who sends this key gets tokens: the program that the service was started
+    // for, and no page in a browser, though it may come from this address.
     void requireKey(const QString& key) { m_key = key.toUtf8(); }
 
     // Whose access token a request carries; none when it carries no valid one.

@@ -5,12 +5,11 @@
 
 static constexpr auto asideMark = ".unreadable-";
 
-QString putAside(const QString& filePath, const QStringList& endings)
+void putAside(const QString& filePath, const QStringList& endings)
 {
-    const QString aside =
-        filePath + asideMark + QDateTime::currentDateTimeUtc().toString("yyyyMMdd-hhmmss-zzz");
-    for (const QString& ending : endings) QFile::rename(filePath + ending, aside + ending);
-    return aside + endings.first();
+    const QString date = QDateTime::currentDateTimeUtc().toString("yyyyMMdd-hhmmss-zzz");
+    for (const QString& ending : endings)
+        QFile::rename(filePath + ending, filePath + asideMark + date + ending);
 }
 
 void removeFilesPutAside(const QString& filePath)

@@ -5,6 +5,6 @@
 // A file that can't be read makes way for a new one, and stays beside it for whoever wants to save
 // something of it.
 
-// Files whose names go on with one of `endings` belong to it. Returns where the first lies now.
-QString putAside(const QString& filePath, const QStringList& endings = {""});
+// Files whose names go on with one of `endings` belong to it.
+void putAside(const QString& filePath, const QStringList& endings = {""});
 void removeFilesPutAside(const QString& filePath);

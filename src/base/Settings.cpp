@@ -6,18 +6,25 @@
 #include <QFileInfo>
 #include <QSaveFile>
 
+// No object where it can't be read.
+static Json contentOf(const QString& filePath)
+{
+    QFile file(filePath);
+    if (!file.exists()) return Json::object();
+    const QByteArray text = file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+    return Json::parse(text.toStdString(), nullptr, false);
+}
+
+bool Settings::isDamaged(const QString& filePath) { return !contentOf(filePath).is_object(); }
+
 Settings::Settings(QString filePath) : m_filePath(std::move(filePath))
 {
-    QFile file(m_filePath);
-    if (!file.exists()) return;
-    const QByteArray text = file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
-    const Json stored = Json::parse(text.toStdString(), nullptr, false);
+    const Json stored = contentOf(m_filePath);
     if (stored.is_object()) {
         m_values = stored;
     } else {
         // Kept, so that the next write doesn't destroy what a person may still repair.
-        file.close();
-        m_damagedFile = putAside(m_filePath);
+        putAside(m_filePath);
         qWarning("⚠️ quillfern: The settings file was damaged; starting with defaults");
     }
 }

@@ -10,12 +10,11 @@ class Settings {
 public:
     // Kept in memory only, for tests.
     Settings() = default;
+    // A file that can't be read makes way for a new one.
     explicit Settings(QString filePath);
+    static bool isDamaged(const QString& filePath);
     Settings(const Settings&) = delete;
     Settings& operator=(const Settings&) = delete;
-
-    // Where the stored file lies now that could not be read. Empty when it could.
-    const QString& damagedFile() const { return m_damagedFile; }
 
     template <typename T>
     std::optional<T> value(const QString& key) const
@@ -58,7 +57,6 @@ private:
     void store(const QString& key, Json value);
 
     QString m_filePath;
-    QString m_damagedFile;
     Json m_values = Json::object();
     Json m_registered = Json::object();
 };

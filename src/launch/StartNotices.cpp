@@ -31,9 +31,11 @@ static bool notify(const QString& iconName)
         == QDBusMessage::ReplyMessage;
 }
 
-static void showWindow(
-    const QString& title, const QString& text, const Settings& settings, SingleInstance& instance)
+static void showWindow(const QString& title, const QString& text,
+    const Configuration& configuration, SingleInstance& instance)
 {
+    const QString path = configuration.settingsPath();
+    const Settings settings(Settings::isDamaged(path) ? QString() : path);
     const QuillfernPalette palette(settings);
     QMessageBox notice(QMessageBox::NoIcon, "Quillfern", title);
     notice.setInformativeText(text);
@@ -66,19 +68,14 @@ void showWaylandNotice(int argc, char** argv, const Configuration& configuration
     const QApplication application(argc, argv);
     QCoreApplication::installTranslator(texts.get());
     QApplication::setWindowIcon(quillfernIcon());
-    const Settings settings(configuration.settingsPath());
-    showWindow(title(), wayOn(), settings, instance);
-    showNoticeOfDamage(settings, instance);
+    showWindow(title(), wayOn(), configuration, instance);
 }
 
-void showNoticeOfDamage(const Settings& settings, SingleInstance& instance)
+void showSettingsNotice(const Configuration& configuration, SingleInstance& instance)
 {
-    if (settings.damagedFile().isEmpty()) return;
     showWindow(localized("Quillfern can't read its settings"),
         localizedFormat(
-            "They lie at %@ now. Quillfern begins with new ones, so no application is hidden from "
-            "it any more. To have yours back, quit Quillfern, mend the file, and name it "
-            "settings.json again.",
-            {settings.damagedFile()}),
-        settings, instance);
+            "Mend %@ before you choose OK. Else Quillfern begins with new settings, which hide no application. The old ones then stay beside them, as settings.json.unreadable-…",
+            {configuration.settingsPath()}),
+        configuration, instance);
 }

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "app/Configuration.h"
-#include "base/Settings.h"
 #include "platform/SingleInstance.h"
 
 // Windows that come up in place of the program or before it. Each returns when it has been read.
@@ -13,5 +12,6 @@ enum class NoticeForm { Window, Notification };
 void showWaylandNotice(int argc, char** argv, const Configuration& configuration,
     SingleInstance& instance, NoticeForm form);
 
-// Where the settings could not be read: what they said of hidden applications no longer holds.
-void showNoticeOfDamage(const Settings& settings, SingleInstance& instance);
+// Where the settings can't be read, and so don't tell which applications are hidden. They stay where
+// they are until it has been read.
+void showSettingsNotice(const Configuration& configuration, SingleInstance& instance);

@@ -80,16 +80,21 @@ static std::pair<int, End> run(int argc, char** argv)
         if (qApp) _exit(0);
     });
 
-    if (!isTestRun) showNoticeOfDamage(Settings(configuration.settingsPath()), instance);
-
     std::optional<CompanionAppDelegate> delegate;
-    const EndSignals endSignals([&delegate] {
+    bool isEnding = false;
+    const EndSignals endSignals([&] {
+        isEnding = true;
         if (delegate)
             delegate->quit();
         else
             QCoreApplication::exit();
     });
-    if (!isTestRun) delegate.emplace(configuration, instance).finishLaunching(request);
+    if (!isTestRun) {
+        if (Settings::isDamaged(configuration.settingsPath()))
+            showSettingsNotice(configuration, instance);
+        if (isEnding) return {0, End::Quit};
+        delegate.emplace(configuration, instance).finishLaunching(request);
+    }
     const int result = QApplication::exec();
     return {result, delegate && delegate->isReopening() ? End::Reopen : End::Quit};
 }

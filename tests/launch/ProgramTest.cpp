@@ -58,14 +58,15 @@ protected:
         program.setProcessEnvironment(environment);
         program.start(PROGRAM, QStringList());
     }
-    void closeNotice()
+    // Once it is there
+    void atNotice(const QStringList& deed = {})
     {
         QProcess hand;
         hand.start("xdotool",
-            {"search", "--sync", "--onlyvisible", "--name", "^Quillfern$", "windowfocus", "--sync",
-                "key", "Return"});
+            QStringList{"search", "--sync", "--onlyvisible", "--name", "^Quillfern$"} + deed);
         EXPECT_TRUE(hand.waitForFinished(10000));
     }
+    void closeNotice() { atNotice({"windowfocus", "--sync", "key", "Return"}); }
 
     void expectCleanEnd()
     {
@@ -170,9 +171,14 @@ TEST_F(Program, StartsOnlyAfterItsNoticeOfDamagedSettings)
 
     const PrivateDisplay display;
     startOn(qgetenv("DISPLAY"));
-    outputUntil("The settings file was damaged");
-    EXPECT_FALSE(program.waitForReadyRead(1000)) << program.readAll().data();
+    atNotice();
+    program.terminate(); // as a logout does, before anybody has read it
+    expectCleanEnd();
+    startOn(qgetenv("DISPLAY"));
+    atNotice();
+    EXPECT_FALSE(program.waitForReadyRead(500)) << program.readAll().data();
     closeNotice();
+    outputUntil("The settings file was damaged");
     outputUntil("Registered as login item");
 }
 

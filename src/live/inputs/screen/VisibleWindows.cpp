@@ -94,8 +94,8 @@ bool VisibleWindows::decide(xcb_window_t window)
 }
 
 // A dialog also belongs to the application of the window that it is for, which may be another
-// process: the desktop's portal asks for files. A menu that doesn't tell belongs to all that its
-// process runs.
+// process: the desktop's portal asks for files. Its menus and lists don't say so, and belong there,
+// too. A menu that doesn't tell belongs to all that its process runs.
 std::set<QString> VisibleWindows::identifiersOf(xcb_window_t window)
 {
     const qint64 process = processOf(window);
@@ -103,8 +103,24 @@ std::set<QString> VisibleWindows::identifiersOf(xcb_window_t window)
     for (; processOf(window) && !std::ranges::count(chain, window);
         window = idProperty(m_connection, window, XCB_ATOM_WM_TRANSIENT_FOR))
         chain.push_back(window);
-    const auto identifiers = identifiersAmong(chain);
-    return identifiers.empty() ? identifiersOfProcess(process) : identifiers;
+    auto identifiers = identifiersAmong(chain);
+    if (identifiers.empty()) identifiers = identifiersOfProcess(process);
+    identifiers.merge(std::set(identifiersServedBy(process)));
+    return identifiers;
+}
+
+// Those of other processes for whose windows this one shows dialogs
+const std::set<QString>& VisibleWindows::identifiersServedBy(qint64 process)
+{
+    if (!m_identifiersServed) {
+        m_identifiersServed.emplace();
+        for (const xcb_window_t window : clientWindows(m_connection)) {
+            const auto owner = idProperty(m_connection, window, XCB_ATOM_WM_TRANSIENT_FOR);
+            if (processOf(owner) && processOf(owner) != processOf(window))
+                (*m_identifiersServed)[processOf(window)].merge(identifiersAmong({owner}));
+        }
+    }
+    return (*m_identifiersServed)[process];
 }
 
 const std::set<QString>& VisibleWindows::identifiersOfProcess(qint64 process)

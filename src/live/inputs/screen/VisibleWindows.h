@@ -39,6 +39,7 @@ private:
     xcb_window_t clientOf(xcb_window_t window) const;
     qint64 processOf(xcb_window_t window) const;
     std::set<QString> identifiersOf(xcb_window_t window);
+    const std::set<QString>& identifiersServedBy(qint64 process);
     const std::set<QString>& identifiersOfProcess(qint64 process);
     std::set<QString> identifiersAmong(const std::vector<xcb_window_t>& windows) const;
 
@@ -48,4 +49,5 @@ private:
     std::map<xcb_window_t, qint64> m_processes; // by client
     std::map<xcb_window_t, bool> m_decisions;
     std::map<qint64, std::set<QString>> m_identifiersOfProcesses;
+    std::optional<std::map<qint64, std::set<QString>>> m_identifiersServed; // by process
 };

@@ -124,6 +124,10 @@ TEST_P(ScreenComposerTest, NeverShowsAHiddenApplication)
     expectHidden("its dialog under another name");
     open.run("window Portal 100 550 200 200 ffff0000 for=" + main);
     expectHidden("its dialog, which another process shows");
+    if (GetParam() != Desktop::Bare) { // without a window manager nobody knows which are dialogs
+        open.run("window Portal 150 400 100 100 ffff0000 menu");
+        expectHidden("a list of that dialog's");
+    }
     open.run("window Notifier 600 550 200 200 ffff0000 type=NOTIFICATION");
     expectHidden("what may be its notification");
 
