@@ -76,8 +76,7 @@ int main(int argc, char** argv)
     try {
         QDir().mkpath(QFileInfo(parser.value(data)).path());
         Service service(parser.value(data), keyOfTheUser());
-        const auto environment = QProcessEnvironment::systemEnvironment();
-        if (const auto key = environmentText(environment, "SUPABASE_PUBLISHABLE_KEY"))
+        if (const auto key = environmentText("SUPABASE_PUBLISHABLE_KEY"))
             service.signIn().requireKey(*key);
         if (parser.isSet(hooks)) {
             service.http().route("POST", "/test/rules", [&service](const ServiceRequest& request) {

@@ -75,7 +75,8 @@ void showSettingsNotice(const Configuration& configuration, SingleInstance& inst
 {
     showWindow(localized("Quillfern can't read its settings"),
         localizedFormat(
-            "Mend %@ before you choose OK. Else Quillfern begins with new settings, which hide no application. The old ones then stay beside them, as settings.json.unreadable-…",
+            "Mend %@ before you choose OK. Else Quillfern begins with new settings, which hide no "
+            "application. The old ones then stay beside them, as settings.json.unreadable-…",
             {configuration.settingsPath()}),
         configuration, instance);
 }
