@@ -99,13 +99,18 @@ bool VisibleWindows::decide(xcb_window_t window)
 std::set<QString> VisibleWindows::identifiersOf(xcb_window_t window)
 {
     const qint64 process = processOf(window);
-    std::vector<xcb_window_t> chain;
-    for (; processOf(window) && !std::ranges::count(chain, window);
-        window = idProperty(m_connection, window, XCB_ATOM_WM_TRANSIENT_FOR))
-        chain.push_back(window);
+    std::vector<xcb_window_t> chain{window};
+    const auto owner = [&] {
+        return idProperty(m_connection, chain.back(), XCB_ATOM_WM_TRANSIENT_FOR);
+    };
+    // The root window is the server's own, its client 0.
+    for (auto next = owner(); clientOf(next) && processOf(next) && !std::ranges::count(chain, next);
+        next = owner())
+        chain.push_back(next);
     auto identifiers = identifiersAmong(chain);
     if (identifiers.empty()) identifiers = identifiersOfProcess(process);
-    identifiers.merge(std::set(identifiersServedBy(process)));
+    if (processOf(chain.back()) == process)
+        identifiers.merge(std::set(identifiersServedBy(process)));
     return identifiers;
 }
 

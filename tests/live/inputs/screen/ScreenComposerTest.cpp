@@ -127,6 +127,11 @@ TEST_P(ScreenComposerTest, NeverShowsAHiddenApplication)
     if (GetParam() != Desktop::Bare) { // without a window manager nobody knows which are dialogs
         open.run("window Portal 150 400 100 100 ffff0000 menu");
         expectHidden("a list of that dialog's");
+        TestApplication other;
+        const QByteArray owner = other.run("window Other 900 0 10 10 0");
+        open.run("window Portal 900 500 100 100 ff00ff00 for=" + owner);
+        EXPECT_EQ(count(compose(hidingSecret), openColour), 10000) << "another's dialog";
+        open.run("close");
     }
     open.run("window Notifier 600 550 200 200 ffff0000 type=NOTIFICATION");
     expectHidden("what may be its notification");
