@@ -467,7 +467,7 @@ export const states: Record<string, Made> = {
     },
     code: {
         ...live,
-        layout: { width: 520, height: 244 },
+        layout: { width: 520, height: 280 },
         content: {
             ...noContent,
             titleText: "How do I rename all pictures?",

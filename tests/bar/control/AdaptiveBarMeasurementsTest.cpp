@@ -35,12 +35,13 @@ TEST(AdaptiveBarMeasurements, ThePanelHasTheSizeOfItsPicture)
         {"notice", {360, 52}}, {"signInLost", {360, 72}}, {"folded", {48, 48}},
         {"card", {520, 294}}, {"cardZh", {520, 254}}, {"chipPressed", {520, 294}},
         {"exchange", {520, 156}}, {"nothing", {520, 100}}, {"answeredBelowCard", {520, 256}},
-        {"thoughtOut", {520, 264}}, {"plan", {520, 208}}, {"allSteps", {520, 425}},
-        {"transcript", {520, 302}}, {"deepThinking", {520, 176}}, {"screenQuestion", {520, 148}},
-        {"screenAnswer", {520, 184}}, {"talkBelowAnswer", {520, 398}},
-        {"earlierQuestions", {520, 258}}, {"endQuestion", {520, 140}}, {"idleWarning", {336, 134}},
-        {"summaryProgress", {348, 84}}, {"summaryFailure", {520, 120}}, {"summary", {520, 368}},
-        {"lost", {520, 212}}, {"textBar", {520, 110}}, {"steps", {520, 100}}};
+        {"thoughtOut", {520, 264}}, {"code", {520, 280}}, {"plan", {520, 208}},
+        {"allSteps", {520, 425}}, {"transcript", {520, 302}}, {"deepThinking", {520, 176}},
+        {"screenQuestion", {520, 148}}, {"screenAnswer", {520, 184}},
+        {"talkBelowAnswer", {520, 398}}, {"earlierQuestions", {520, 258}},
+        {"endQuestion", {520, 140}}, {"idleWarning", {336, 134}}, {"summaryProgress", {348, 84}},
+        {"summaryFailure", {520, 120}}, {"summary", {520, 368}}, {"lost", {520, 212}},
+        {"textBar", {520, 110}}, {"steps", {520, 100}}};
     for (const auto& [name, edits] : barPictures())
         EXPECT_EQ(sizeOf(edits), sizes.at(name)) << qPrintable(name);
 }
