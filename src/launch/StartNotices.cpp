@@ -10,6 +10,7 @@
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QMessageBox>
+#include <QPushButton>
 
 static QString title() { return localized("Quillfern needs an Xorg session"); }
 
@@ -31,8 +32,9 @@ static bool notify(const QString& iconName)
         == QDBusMessage::ReplyMessage;
 }
 
-static void showWindow(const QString& title, const QString& text,
-    const Configuration& configuration, SingleInstance& instance)
+// Tells whether it was answered by OK, and not just closed.
+static bool showWindow(const QString& title, const QString& text,
+    const Configuration& configuration, SingleInstance& instance, const QString& otherChoice = {})
 {
     const QString path = configuration.settingsPath();
     const Settings settings(Settings::isDamaged(path) ? QString() : path);
@@ -46,7 +48,9 @@ static void showWindow(const QString& title, const QString& text,
                    "#qt_msgbox_label { font-weight: 600 }"
                    "QPushButton { background: %@; border-radius: 8px; padding: 7px 16px }",
             {palette.background().name(), palette.primaryText().name(), palette.surface().name()}));
-    notice.addButton(localized("OK"), QMessageBox::AcceptRole);
+    if (!otherChoice.isEmpty()) notice.addButton(otherChoice, QMessageBox::RejectRole);
+    QPushButton* const ok = notice.addButton(localized("OK"), QMessageBox::AcceptRole);
+    notice.setDefaultButton(ok);
     // Whoever starts it again is shown this one.
     instance.listen([&notice](const LaunchRequest&) {
         notice.raise();
@@ -54,6 +58,7 @@ static void showWindow(const QString& title, const QString& text,
     });
     notice.exec();
     instance.stopListening();
+    return notice.clickedButton() == ok;
 }
 
 void showWaylandNotice(int argc, char** argv, const Configuration& configuration,
@@ -71,12 +76,12 @@ void showWaylandNotice(int argc, char** argv, const Configuration& configuration
     showWindow(title(), wayOn(), configuration, instance);
 }
 
-void showSettingsNotice(const Configuration& configuration, SingleInstance& instance)
+bool showSettingsNotice(const Configuration& configuration, SingleInstance& instance)
 {
-    showWindow(localized("Quillfern can't read its settings"),
+    return showWindow(localized("Quillfern can't read its settings"),
         localizedFormat(
             "Mend %@ before you choose OK. Else Quillfern begins with new settings, which hide no "
             "application. The old ones then stay beside them, as settings.json.unreadable-…",
             {configuration.settingsPath()}),
-        configuration, instance);
+        configuration, instance, localized("Quit"));
 }

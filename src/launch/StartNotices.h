@@ -12,6 +12,6 @@ enum class NoticeForm { Window, Notification };
 void showWaylandNotice(int argc, char** argv, const Configuration& configuration,
     SingleInstance& instance, NoticeForm form);
 
-// Where the settings can't be read, and so don't tell which applications are hidden. They stay
-// where they are until it has been read.
-void showSettingsNotice(const Configuration& configuration, SingleInstance& instance);
+// Where the settings can't be read, and so don't tell which applications are hidden. Tells whether
+// the program is to start all the same. Until then they stay where they are.
+bool showSettingsNotice(const Configuration& configuration, SingleInstance& instance);

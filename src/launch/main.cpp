@@ -81,18 +81,16 @@ static std::pair<int, End> run(int argc, char** argv)
     });
 
     std::optional<CompanionAppDelegate> delegate;
-    bool isEnding = false;
-    const EndSignals endSignals([&] {
-        isEnding = true;
+    const EndSignals endSignals([&delegate] {
         if (delegate)
             delegate->quit();
         else
             QCoreApplication::exit();
     });
     if (!isTestRun) {
-        if (Settings::isDamaged(configuration.settingsPath()))
-            showSettingsNotice(configuration, instance);
-        if (isEnding) return {0, End::Quit};
+        if (Settings::isDamaged(configuration.settingsPath())
+            && !showSettingsNotice(configuration, instance))
+            return {0, End::Quit};
         delegate.emplace(configuration, instance).finishLaunching(request);
     }
     const int result = QApplication::exec();

@@ -58,7 +58,8 @@ protected:
         program.setProcessEnvironment(environment);
         program.start(PROGRAM, QStringList());
     }
-    // Once it is there
+    // Once it is there. Keys go to no window by its number, or one would stay pressed when it
+    // closes.
     void atNotice(const QStringList& deed = {})
     {
         QProcess hand;
@@ -66,7 +67,7 @@ protected:
             QStringList{"search", "--sync", "--onlyvisible", "--name", "^Quillfern$"} + deed);
         EXPECT_TRUE(hand.waitForFinished(10000));
     }
-    void closeNotice() { atNotice({"windowfocus", "--sync", "key", "Return"}); }
+    void closeNotice() { atNotice({"windowfocus", "--sync", "key", "--window", "0", "Return"}); }
 
     void expectCleanEnd()
     {
@@ -173,6 +174,9 @@ TEST_F(Program, StartsOnlyAfterItsNoticeOfDamagedSettings)
     startOn(qgetenv("DISPLAY"));
     atNotice();
     program.terminate(); // as a logout does, before anybody has read it
+    expectCleanEnd();
+    startOn(qgetenv("DISPLAY"));
+    atNotice({"windowfocus", "--sync", "key", "--window", "0", "Escape"}); // to mend them
     expectCleanEnd();
     startOn(qgetenv("DISPLAY"));
     atNotice();
