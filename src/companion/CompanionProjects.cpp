@@ -1,13 +1,11 @@
 #include "CompanionProjects.h"
 
 #include "base/Localized.h"
-#include "base/Text.h"
 #include "challenges/ChallengeLimits.h"
 #include "memory/WorkingContextNormalization.h"
 #include "projects/ChallengePlanItems.h"
 #include "projects/EarlierWork.h"
 #include "projects/ProjectContext.h"
-#include "projects/ProjectLists.h"
 #include "projects/ProjectPlan.h"
 
 using Item = QuillfernProjectPlanItem;
@@ -179,19 +177,11 @@ void CompanionProjects::keepAnswer(
     const QDateTime now = m_services.clock.now();
     question.role = QuillfernProjectMessageRole::User;
     answer.role = QuillfernProjectMessageRole::Assistant;
-    question.sequence = projects.nextMessageSequence(place.sessionID);
-    answer.sequence = question.sequence + 1;
-    for (QuillfernProjectMessage* message : {&question, &answer}) {
-        message->id = QUuid::createUuid();
-        message->projectID = place.projectID;
-        message->sessionID = place.sessionID;
-        message->text = firstCharacters(message->text.trimmed(), 16000);
-        message->metadata = normalizedMetadata(message->metadata);
-        message->createdAt = message->updatedAt = now;
-    }
-    projects.addMessages({question, answer});
+    std::vector messages{std::move(question), std::move(answer)};
+    projects.completeMessages(messages, place, now);
+    projects.addMessages(messages);
     projects.recordSessionActivity(place.projectID, place.sessionID, now);
-    m_services.storage.syncProjectMessages(place.projectID, place.sessionID, {question, answer});
+    m_services.storage.syncProjectMessages(place.projectID, place.sessionID, messages);
 }
 
 bool CompanionProjects::isStillAt(const WorkPlace& asked) const

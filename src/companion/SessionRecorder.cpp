@@ -4,7 +4,6 @@
 #include "base/Text.h"
 #include "projects/EarlierWork.h"
 #include "projects/ProjectContext.h"
-#include "projects/ProjectLists.h"
 
 #include <ranges>
 
@@ -281,17 +280,8 @@ bool SessionRecorder::complete(
 {
     const QuillfernProjectStore& projects = m_services.memory.projects;
     if (messages.empty() || !projects.project(part.place.projectID)) return false;
-    qint64 sequence = projects.nextMessageSequence(part.place.sessionID);
-    for (QuillfernProjectMessage& message : messages) {
-        message.id = QUuid::createUuid();
-        message.projectID = part.place.projectID;
-        message.sessionID = part.place.sessionID;
-        message.text = firstCharacters(message.text.trimmed(), 16000);
-        message.metadata = normalizedMetadata(message.metadata);
-        message.liveRunID = part.runID;
-        message.sequence = sequence++;
-        message.createdAt = message.updatedAt = time;
-    }
+    projects.completeMessages(messages, part.place, time);
+    for (QuillfernProjectMessage& message : messages) message.liveRunID = part.runID;
     return true;
 }
 

@@ -301,6 +301,21 @@ void QuillfernProjectStore::recordSessionActivity(QUuid projectID, QUuid session
     });
 }
 
+void QuillfernProjectStore::completeMessages(std::vector<QuillfernProjectMessage>& added,
+    const QuillfernProjectSelection& place, const QDateTime& time) const
+{
+    qint64 sequence = nextMessageSequence(place.sessionID);
+    for (QuillfernProjectMessage& message : added) {
+        message.id = QUuid::createUuid();
+        message.projectID = place.projectID;
+        message.sessionID = place.sessionID;
+        message.text = firstCharacters(message.text.trimmed(), 16000);
+        message.metadata = normalizedMetadata(message.metadata);
+        message.sequence = sequence++;
+        message.createdAt = message.updatedAt = time;
+    }
+}
+
 void QuillfernProjectStore::addMessages(std::vector<QuillfernProjectMessage> added)
 {
     messages.changeInPlace([&](auto& list) { std::ranges::move(added, std::back_inserter(list)); });

@@ -78,6 +78,9 @@ public:
         QUuid id, const QuillfernProjectDetails& details, QDateTime now);
     std::optional<QuillfernProject> renameProject(QUuid id, const QString& title, QDateTime now);
     void recordSessionActivity(QUuid projectID, QUuid sessionID, QDateTime time);
+    // Gives new messages of a session their ids and numbers, and their texts a lawful length.
+    void completeMessages(std::vector<QuillfernProjectMessage>& added,
+        const QuillfernProjectSelection& place, const QDateTime& time) const;
     // Neither counts as activity of the session by itself.
     void addMessages(std::vector<QuillfernProjectMessage> added);
     void addLiveRun(const QuillfernProjectLiveRun& run);
