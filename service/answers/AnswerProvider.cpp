@@ -106,6 +106,14 @@ QString readGemini(const Json& reply, ProviderAnswer& answer)
     return text;
 }
 
+// After a search GPT puts marks for its sources between the words, which its own program shows as
+// links.
+QString withoutSourceMarks(QString text)
+{
+    static const QRegularExpression mark(" ?\\x{E200}[^\\x{E201}]*\\x{E201}");
+    return text.remove(mark);
+}
+
 // A citation stands behind what it proves. Its place counts characters, not halves of pairs.
 void readCitations(const Json& part, std::vector<Source>& sources)
 {
@@ -115,18 +123,10 @@ void readCitations(const Json& part, std::vector<Source>& sources)
         const auto end = std::clamp<qsizetype>(citation.value("start_index", 0), 0, letters.size());
         const QString before =
             QString::fromUcs4(reinterpret_cast<const char32_t*>(letters.data()), end);
-        const QString highlight = before.trimmed().section('\n', -1);
+        const QString highlight = withoutSourceMarks(before).trimmed().section('\n', -1);
         Source& source = sourceAt(textOf(citation, "url"), textOf(citation, "title"), sources);
         if (!highlight.isEmpty()) source.highlights += highlight;
     }
-}
-
-// After a search GPT puts marks for its sources between the words, which its own program shows as
-// links.
-QString withoutSourceMarks(QString text)
-{
-    static const QRegularExpression mark(" ?\\x{E200}[^\\x{E201}]*\\x{E201}");
-    return text.remove(mark);
 }
 
 // Some models put it into a fence, or a few words before it.

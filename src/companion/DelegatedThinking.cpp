@@ -43,6 +43,11 @@ static int sourceCount(const std::optional<ProjectPlanVerification>& verificatio
     return verification ? int(verification->sources.size()) : 0;
 }
 
+static QString detailBeyond(const QString& answer, const ProjectPlanAnswer& result)
+{
+    return result.detailText.trimmed() == answer ? QString() : result.detailText;
+}
+
 static QString description(const GeminiLiveDeepThinkingRequest& request)
 {
     return "request_id=" + formatUuid(request.id) + " intent=" + nameOf(request.intent);
@@ -143,23 +148,23 @@ DelegatedThinking::Summary DelegatedThinking::apply(
     const bool hasDetail = !result.detailText.trimmed().isEmpty();
     const QString answer =
         firstCharacters((hasAnswer ? result.answerText : result.detailText).trimmed(), 900);
-    const QString beyondAnswer =
-        result.detailText.trimmed() == answer ? QString() : result.detailText;
     const auto landing = m_projects.applyTurn(request.place,
         {request.questionText, answer,
             deepThinkingAnswerContextPatch(result.contextPatch, answer, result.verification)});
     if (landing.place) {
-        const auto whole = readableDetailText(beyondAnswer, result.verification, 16000);
+        const QString whole = result.answerText.trimmed();
+        const auto detail =
+            readableDetailText(detailBeyond(whole, result), result.verification, 16000);
         m_projects.keepAnswer(*landing.place,
             {.kind = QuillfernProjectMessageKind::UserText, .text = request.questionText},
             {.kind = QuillfernProjectMessageKind::AssistantText,
-                .text = answer + "\n\n" + whole.value_or(QString()),
+                .text = whole + "\n\n" + detail.value_or(QString()),
                 .metadata = {{"model", result.model}}});
     }
     return {answer,
         deepThinkingAnswerDetailText(hasDetail ? result.detailText : answer, result.verification),
         result.model, sourceCount(result.verification), PlanOutcome::None,
-        readableDetailText(beyondAnswer, result.verification)};
+        readableDetailText(detailBeyond(answer, result), result.verification)};
 }
 
 DelegatedThinking::Summary DelegatedThinking::apply(

@@ -230,6 +230,34 @@ TEST_F(PlanningTest, TheLiveModelHasAPlanDrawnUp)
     EXPECT_FALSE(stage->shown().position.isVisible);
 }
 
+// Also what the card has no room for.
+TEST_F(PlanningTest, AThoughtOutAnswerIsKeptWhole)
+{
+    const std::string answer(1600, 'a');
+    const std::string detail = "if cheap:\n    take()";
+    std::string beyond;
+    service.http().route(
+        "POST", "/functions/v1/quillfern-api/project-plan", [&](const ServiceRequest&) {
+            return ServiceReply::json({{"mode", "answer"}, {"model", "model"},
+                {"answer_text", answer}, {"detail_text", beyond}});
+        });
+    const auto stage = loadedProgram();
+    stage->companion->startLiveMode();
+    stage->run();
+    const auto& messages = stage->projects().messages;
+    for (const auto& [given, kept] : {std::pair(detail, answer + "\n\n" + detail),
+             std::pair(answer, answer), std::pair(std::string(), answer)}) {
+        beyond = given;
+        const auto before = messages().size();
+        stage->run(3s);
+        stage->model().onToolCall(GeminiLiveDeepThinkingRequest{.id = QUuid::createUuid(),
+            .questionText = "Which one?",
+            .intent = GeminiLiveDeepThinkingIntent::Answer});
+        ASSERT_TRUE(stage->runUntil([&] { return messages().size() == before + 2; }));
+        EXPECT_EQ(messages().back().text.toStdString(), kept);
+    }
+}
+
 TEST_F(PlanningTest, ALinkedProjectTakesTheSessionThatRuns)
 {
     const auto stage = loadedProgram();

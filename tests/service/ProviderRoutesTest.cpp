@@ -211,6 +211,9 @@ TEST_P(ProviderRoutesTest, FindsOnlyWhatTheSearchReports)
     ASSERT_EQ(found.size(), 1);
     EXPECT_EQ(found.front().title, "a.example");
     EXPECT_EQ(found.front().highlights, QStringList("It rises twice."));
+    if (isGemini) return;
+    said = "It rises \uE200c\uE201 twice."; // the citation stands behind the 15th letter
+    EXPECT_EQ(search().front().highlights, QStringList("It rises tw"));
 }
 
 TEST_P(ProviderRoutesTest, GivesItsOwnErrorInsteadOfAMadeUpAnswer)
