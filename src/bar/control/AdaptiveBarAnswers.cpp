@@ -237,12 +237,12 @@ bool isScreenQuestionTranscriptPresented(const AdaptiveBarState& state)
 
 bool canSubmitTextPrompt(const AdaptiveBarState& state)
 {
-    return state.liveControl.isConnected() || state.content.canUseScreenAnalysisTextPrompt;
+    return state.liveControl.isTalkUnderWay() || state.content.canUseScreenAnalysisTextPrompt;
 }
 
 bool showsMinimizedTextPrompt(const AdaptiveBarState& state)
 {
-    if (state.liveControl.isConnected()) return true;
+    if (state.liveControl.isTalkUnderWay()) return true;
     if (!state.content.canUseScreenAnalysisTextPrompt || !state.liveControl.isIdle()) return false;
     return !showsMinimizedTextPromptAffordance(state) || state.content.isMinimizedTextPromptVisible;
 }

@@ -205,7 +205,7 @@ bool AdaptiveBarManager::sendComposerMessage(const QString& text)
     using enum AdaptiveBarTextPromptMode;
     if (!canSubmitTextPrompt(state())) return false;
     const bool isForScreen = state().content.textPromptMode == ScreenAnalysis;
-    if (state().liveControl.isConnected() && !isForScreen) {
+    if (state().liveControl.isTalkUnderWay() && !isForScreen) {
         if (state().liveControl.isLivePaused
             || !m_services.liveSession.requests().sendTypedPrompt(text))
             return false;

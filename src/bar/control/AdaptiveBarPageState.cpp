@@ -185,7 +185,7 @@ Json textPromptJson(const AdaptiveBarState& state, const AdaptiveBarPageLayout& 
 {
     const AdaptiveBarContentModel& content = state.content;
     return {{"isEnabled", canSubmitTextPrompt(state)},
-        {"isLiveConnected", state.liveControl.isConnected()},
+        {"isLiveConnected", state.liveControl.isTalkUnderWay()},
         {"isLivePaused", state.liveControl.isLivePaused}, {"mode", toJson(content.textPromptMode)},
         {"composerHeight", content.textPromptLineCount > 1 ? 48 : 32},
         {"textColumnWidth", layout.textPromptColumnWidth},

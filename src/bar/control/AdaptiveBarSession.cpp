@@ -40,7 +40,7 @@ void refreshTextPromptAvailability(
     if (!showsMinimizedTextPromptAffordance(state)) {
         state.content.isMinimizedTextPromptVisible = false;
         // In a session the user chooses whom to ask, and this comes with each image of the screen.
-        if (!state.liveControl.isConnected() || !screenQuestions.canAsk)
+        if (!state.liveControl.isTalkUnderWay() || !screenQuestions.canAsk)
             state.content.textPromptMode = AdaptiveBarTextPromptMode::GeminiLive;
     }
     if (!showsLiveStartChooserControl(state)) state.liveControl.isLiveStartChooserPresented = false;
@@ -51,9 +51,11 @@ void applyLiveStatus(AdaptiveBarState& state, const GeminiLiveSessionStatus& sta
 {
     AdaptiveBarLiveControlModel& live = state.liveControl;
     const bool wasRunning = live.isRunning();
+    live.isReconnecting = live.isTalkUnderWay() && status.kind == Status::Connecting;
     live.liveSessionStatus = status;
     live.isLiveStartChooserPresented = false;
-    if (!live.isConnected()) state.content.textPromptMode = AdaptiveBarTextPromptMode::GeminiLive;
+    if (!live.isTalkUnderWay())
+        state.content.textPromptMode = AdaptiveBarTextPromptMode::GeminiLive;
     if (status.kind == Status::Disconnected) state.content.isMinimizedTextCollapsed = false;
     if (!live.isRunning()) {
         state.modeBeforeIdleAutoEndWarning = std::nullopt;

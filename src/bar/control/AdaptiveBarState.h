@@ -128,6 +128,7 @@ struct AdaptiveBarLiveControlModel {
     bool isSpeaking = false;
     bool isVoiceHeard = false; // also when the session listens again already
     GeminiLiveSessionStatus liveSessionStatus;
+    bool isReconnecting = false;
     GeminiLiveListeningMode liveListeningMode = GeminiLiveListeningMode::HandsFree;
     bool hasMicrophone = true;
     bool isLiveMicrophoneMuted = true;
@@ -157,6 +158,8 @@ struct AdaptiveBarLiveControlModel {
     {
         return liveSessionStatus.kind == GeminiLiveSessionStatus::Connected;
     }
+    // Also while its connection is replaced.
+    bool isTalkUnderWay() const { return isConnected() || isReconnecting; }
     // Connecting or connected; stopping is neither idle nor running.
     bool isRunning() const
     {

@@ -5,10 +5,15 @@
 using Phase = GeminiLiveInteractionPhase;
 using RunningAnswer = LiveConversation::RunningAnswer;
 
+bool LiveRequests::canSend() const
+{
+    return m_state.isConnected() && m_conversation.hasConnection();
+}
+
 bool LiveRequests::sendTypedPrompt(const QString& text)
 {
     const QString prompt = normalizedQuestion(text);
-    if (prompt.isEmpty() || !m_state.isConnected() || m_state.isLivePaused()) return false;
+    if (prompt.isEmpty() || !canSend() || m_state.isLivePaused()) return false;
     m_conversation.userAsks();
     m_conversation.appendUserText(prompt);
     const bool needsSearch = m_conversation.client()->isWebSearchAvailable()
@@ -23,7 +28,7 @@ bool LiveRequests::sendTypedPrompt(const QString& text)
 bool LiveRequests::sendAdaptiveBarQuickAction(
     GeminiLiveAdaptiveBarQuickActionID id, const QString& label)
 {
-    if (!m_state.isConnected()) return false;
+    if (!canSend()) return false;
     m_conversation.userAsks();
     m_conversation.beginRequest(RunningAnswer::CutOff);
     m_conversation.appendUserText(label);
@@ -46,7 +51,7 @@ void LiveRequests::requestNextCard()
 void LiveRequests::sendSilentRequest(
     const QString& reason, QString (*textFor)(const LiveNativeState&))
 {
-    if (!m_state.isConnected()) return;
+    if (!canSend()) return;
     m_conversation.userAsks();
     m_conversation.beginRequest(RunningAnswer::Leave);
     m_conversation.sendCurrentScreenContext(reason);

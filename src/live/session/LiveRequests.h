@@ -22,6 +22,8 @@ public:
     void requestNextCard();
 
 private:
+    // Not while a connection that broke waits to be replaced.
+    bool canSend() const;
     void sendSilentRequest(const QString& reason, QString (*textFor)(const LiveNativeState&));
 
     const LiveSessionState& m_state;

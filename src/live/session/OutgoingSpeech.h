@@ -21,6 +21,7 @@ public:
     // None between connections.
     void beginConnection(QuillfernLiveClient* client) { m_line = {.client = client}; }
     void loseConnection() { m_line.isLost = true; }
+    bool hasConnection() const { return m_line.client && !m_line.isLost; }
     void sendKept();
     void forgetKept() { m_kept = std::nullopt; }
 
@@ -59,10 +60,7 @@ private:
     {
         return m_state.listeningMode() == GeminiLiveListeningMode::PushToTalk;
     }
-    bool mustKeep() const
-    {
-        return isPushToTalk() && m_state.isActive() && (!m_line.client || m_line.isLost);
-    }
+    bool mustKeep() const { return isPushToTalk() && m_state.isActive() && !hasConnection(); }
 
     LiveSessionState& m_state;
     const Actions m_actions;

@@ -191,6 +191,42 @@ TEST_F(AdaptiveBarManagerTest, SendsATypedMessageWhereItCanBeAnswered)
     EXPECT_FALSE(bar.sendComposerMessage("Hello"));
 }
 
+TEST_F(AdaptiveBarManagerTest, TakesNoWordsWhileTheConnectionIsReplaced)
+{
+    confirmsAtOnce = false;
+    const auto confirm = [this] {
+        client->confirmation.resolve(true);
+        run();
+    };
+    bar.toggleLiveSession();
+    run();
+    EXPECT_TRUE(bar.sendComposerMessage("Where?")) << "about the screen, as before a session";
+    companion.log.clear();
+    confirm();
+    bar.minimize();
+
+    const auto expectRefusal = [this] {
+        EXPECT_FALSE(bar.sendComposerMessage("Hello"));
+        EXPECT_TRUE(showsMinimizedTextPrompt(shown()));
+    };
+    bar.change(applyGuideDirective, guideCard("Card"));
+    client->texts.clear();
+    loseConnection();
+    run();
+    expectRefusal();
+    bar.performQuickAction(ActionID::Explain);
+    EXPECT_EQ(shown().plan.pendingQuickActionLabelText, std::nullopt);
+    EXPECT_TRUE(client->texts.isEmpty());
+
+    run(3s);
+    ASSERT_EQ(shown().liveControl.liveSessionStatus, GeminiLiveSessionStatus::Connecting);
+    bar.minimize();
+    expectRefusal();
+    EXPECT_TRUE(companion.log.isEmpty());
+    confirm();
+    EXPECT_TRUE(bar.sendComposerMessage("Hello"));
+}
+
 TEST_F(AdaptiveBarManagerTest, OffersWaysToStart)
 {
     bar.toggleLiveStartChooser();
