@@ -14,8 +14,8 @@ public:
             std::make_unique<WindowDragRegionView>());
 
     // For windows that people use while they write elsewhere: clicks don't take the keyboard, only
-    // the page's text fields do, and it goes back when they are left. No window manager manages
-    // such a window. Before the first show.
+    // the page's text fields do, until Escape or a click into another window. No window manager
+    // manages such a window. Before the first show.
     BorrowedKeyboard& leaveKeyboardToOthers();
 
     WebPanelHost& host() { return m_host; }

@@ -1,35 +1,35 @@
-// Tells when somebody wants to type into the page and when they have done so. Windows that leave
-// the keyboard to others need to know.
+// Tells when somebody wants the keyboard for this page, and when they have done with it. Windows that
+// leave it to others need to know. Who types has it until Escape or a click into another window,
+// whatever the page shows meanwhile. Who has just selected words has it until they are copied.
 let isTyping = false;
-let lastKey = ""; // empty after a click
-const report = (isWanted) => {
-    isTyping = isWanted;
-    postMessage({ type: "keyboard", payload: { isWanted } });
-};
+const report = (isWanted) => postMessage({ type: "keyboard", payload: { isWanted } });
 const isTextField = (element) =>
     element.matches("textarea, [contenteditable], input:not([type]), input[type=text]") ||
     element.matches("input[type=search], input[type=email], input[type=password]");
 
-// Somebody has come by the Tab key. They pressed it in another window.
-window.__quillfernHasKeyboard = () => {
-    isTyping = true;
-    lastKey = "Tab";
-};
+// Somebody has come by the Tab key.
+window.__quillfernHasKeyboard = () => (isTyping = true);
 
-addEventListener("pointerdown", () => (lastKey = ""), true);
-addEventListener("keydown", ({ key }) => (lastKey = key), true);
 addEventListener("focusin", ({ target }) => {
-    if (isTextField(target)) report(true);
-    // Who goes on from the field by the Tab key still needs the keyboard.
-    else if (isTyping && !target.matches(":focus-visible")) report(false);
+    if (isTextField(target)) report((isTyping = true));
 });
-addEventListener("focusout", ({ target, relatedTarget }) => {
-    if (!isTyping || relatedTarget) return;
-    // Who goes on to the next window, or has pressed a button that vanishes, does so, too.
-    if (lastKey === "Tab" || (lastKey && !isTextField(target))) return;
-    report(false);
-});
+addEventListener("blur", ({ target }) => (isTyping &&= target !== window), true);
 addEventListener("keydown", (event) => {
-    const isEscape = event.key === "Escape" && !event.isComposing && !event.defaultPrevented;
-    if (isTyping && isEscape) report(false);
+    if (event.key === "Escape" && !event.isComposing && !event.defaultPrevented) report(false);
 });
+
+let selected = "";
+let isCopied = false;
+let isControlHeld = false;
+addEventListener("pointerdown", () => (selected = String(getSelection())), true);
+addEventListener("pointerup", () => {
+    const words = String(getSelection());
+    if (words && words !== selected && !isTyping) report(true);
+}, true);
+// Not before Control is released: another C would end the program in a terminal behind.
+const endCopying = ({ type, key }) => {
+    if (type === "copy") isCopied = !isTyping;
+    if (key === "Control") isControlHeld = type === "keydown";
+    if (isCopied && !isControlHeld) report((isCopied = false));
+};
+for (const type of ["copy", "keydown", "keyup"]) addEventListener(type, endCopying, true);

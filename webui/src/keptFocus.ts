@@ -3,13 +3,14 @@
 // at the place, so that the Tab key goes on from there and another Enter does nothing.
 export function keepFocus() {
     const trail: { element: HTMLElement; name: string; places: HTMLElement[] }[] = [];
+    let isTyping = false; // a click on the bar gives the page the focus, but no keyboard
     const isFocusLost = () => !document.activeElement || document.activeElement === document.body;
 
     const restore = () => {
         const last = trail.at(-1);
         if (!last || !isFocusLost() || isUsable(last.element)) return;
         // A field takes the keyboard from the window below: only back from where somebody was typing.
-        const mayType = document.hasFocus() && last.element.matches(`${field}, [data-safe]`);
+        const mayType = isTyping && last.element.matches(`${field}, [data-safe]`);
         const candidates = Array.from(document.querySelectorAll<HTMLElement>(focusable));
         const leadsBack = last.places.some((each) => !each.isConnected && each.matches(passing));
         for (const { element, name } of trail.splice(leadsBack ? 0 : -1).reverse()) {
@@ -31,9 +32,11 @@ export function keepFocus() {
 
     addEventListener("focusin", ({ target }) => {
         if (!(target instanceof HTMLElement)) return;
+        isTyping ||= target.matches(field);
         trail.push({ element: target, name: nameOf(target), places: placesOf(target) });
         if (trail.length > 8) trail.shift();
     });
+    addEventListener("blur", () => (isTyping = false));
     addEventListener("focusout", ({ target, relatedTarget }) =>
         queueMicrotask(() => {
             if (relatedTarget || !(target instanceof HTMLElement) || !isFocusLost()) return;

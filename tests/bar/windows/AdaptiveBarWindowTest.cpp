@@ -9,6 +9,7 @@
 #include "support/ShownPanel.h"
 
 #include <QApplication>
+#include <QClipboard>
 #include <QTemporaryFile>
 #include <QUrlQuery>
 
@@ -133,6 +134,50 @@ TEST_F(AdaptiveBarWindowTest, TheEditorBelowLosesNoKey)
     input({"key", "Return"});
     EXPECT_TRUE(waitUntil([this] { return textBelow() == "one two three four\n"; }))
         << textBelow().constData();
+}
+
+TEST_F(AdaptiveBarWindowTest, AQuestionThatTheMouseAnswersTakesNoKeyboard)
+{
+    startSession();
+    clickIntoField(); // its field is where the focus goes back to after a question
+    clickAt({20, 700});
+    EXPECT_TRUE(waitUntil([] { return !card().isActiveWindow(); }));
+    bar.change(setIdleAutoEndWarning, 30);
+    click(card(), "document.querySelector('[data-safe]')");
+    bar.change(setIdleAutoEndWarning, std::nullopt);
+    EXPECT_TRUE(waitForPage(card().host(), "document.querySelector('textarea')"));
+    EXPECT_TRUE(goesBelow("one"));
+}
+
+TEST_F(AdaptiveBarWindowTest, WordsOfTheCardAreCopiedByTheirSelection)
+{
+    startSession();
+    const QString words = "document.querySelector('h1')";
+    ASSERT_TRUE(waitForPage(card().host(), words));
+    const auto select = [&] {
+        pressAt(card().pos() + pointOf(card().host(), words),
+            {"click", "--repeat", "2", "--delay", "50", "1"});
+    };
+    const auto copy = [] {
+        QGuiApplication::clipboard()->clear();
+        input({"keydown", "ctrl", "key", "c", "key", "c", "keyup", "ctrl"}); // as many do
+        EXPECT_TRUE(waitUntil([] { return !QGuiApplication::clipboard()->text().isEmpty(); }));
+    };
+    select();
+    EXPECT_TRUE(waitUntil([] { return hasKeyboard(card()); }));
+    copy();
+    EXPECT_TRUE(waitUntil([] { return !card().isActiveWindow(); }));
+    EXPECT_TRUE(goesBelow("one"));
+    click(card(), "document.querySelector('.chip')"); // while they still stand selected
+    EXPECT_TRUE(goesBelow("two"));
+
+    clickIntoField();
+    input({"type", "a"});
+    select();
+    copy();
+    input({"type", "b"});
+    EXPECT_TRUE(waitForPage(card().host(), "document.querySelector('textarea').value === 'ab'"));
+    EXPECT_EQ(textBelow(), "one\ntwo\n");
 }
 
 TEST_F(AdaptiveBarWindowTest, WhatIsTypedAndNotSentGoesWithItsAccount)
@@ -606,7 +651,7 @@ TEST_F(AdaptiveBarWindowTest, ThePageOfACardThatIsTooHighForTheScreenFitsIntoIt)
         "innerHeight"));
 }
 
-// The next three run under each window manager that is installed.
+// The next four run under each window manager that is installed.
 
 TEST_F(AdaptiveBarWindowTest, CanBeSeenAndLeavesTheKeyboardOnEveryDesktop)
 {
@@ -674,6 +719,69 @@ TEST_F(AdaptiveBarWindowTest, KeysForWindowsDoNothingWhileSomebodyTypesOnEveryDe
         input({"type", "two\n"});
         return textBelow().endsWith("two\n");
     }));
+}
+
+TEST_F(AdaptiveBarWindowTest, WhoTypesLosesNoLetterWhateverItShowsOnEveryDesktop)
+{
+    startSession();
+    clickIntoField();
+    using Edit = std::function<void(AdaptiveBarState&)>;
+    const struct {
+        const char* name;
+        Edit change;
+        Edit back = [](AdaptiveBarState&) { };
+    } cases[] = {
+        {"another card", [](auto& state) { state.content.card.titleText = "Another card"; }},
+        {"the small bar", [](auto& state) { state.content.mode = AdaptiveBarMode::Minimized; }},
+        {"the connection is replaced",
+            [](auto& state) {
+                applyLiveStatus(state, GeminiLiveSessionStatus::Connecting, {.canAsk = true});
+            },
+            [](auto& state) {
+                applyLiveStatus(state, GeminiLiveSessionStatus::Connected, {.canAsk = true});
+            }},
+        {"the large bar", expand},
+        {"a question", [](auto& state) { setIdleAutoEndWarning(state, 30); },
+            [](auto& state) { setIdleAutoEndWarning(state, std::nullopt); }},
+        {"the end of the session",
+            [](auto& state) {
+                applySummaryState(state, {.phase = GeminiLiveSessionSummaryState::Summarizing});
+            },
+            [](auto& state) { applySummaryState(state, {}); }},
+    };
+    const QString words = "how do I get there when all of this ";
+    const auto typeDuring = [&](const auto& each) {
+        const auto pass = [](int milliseconds) {
+            const QDeadlineTimer end(milliseconds);
+            waitUntil([&] { return end.hasExpired(); });
+        };
+        Process typist;
+        typist.start("xdotool", {"type", "--delay", "30", words});
+        pass(300);
+        bar.change(each.change);
+        pass(400);
+        bar.change(each.back);
+        EXPECT_TRUE(waitUntil([&] { return typist.state() == QProcess::NotRunning; }));
+    };
+    const QString field = "document.querySelector('textarea')?.value";
+    for (const auto& each : cases) {
+        typeDuring(each);
+        EXPECT_TRUE(waitForPage(card().host(), field + " === '" + words + "'"))
+            << each.name << ": " << evaluate(card().host(), field).toString().toStdString();
+        input({"key", "ctrl+a", "key", "BackSpace"});
+    }
+    EXPECT_EQ(textBelow(), "");
+
+    // Nor does the window behind, once they have clicked into it. A click on the bar changes
+    // nothing.
+    clickAt({20, 700});
+    EXPECT_TRUE(waitUntil([] { return !card().isActiveWindow(); }));
+    for (const auto& each : cases) {
+        clickAt(card().panelGeometry().topLeft() + QPoint(60, 3));
+        typeDuring(each);
+        EXPECT_TRUE(goesBelow(each.name));
+        EXPECT_TRUE(textBelow().endsWith((words + each.name + "\n").toUtf8())) << each.name;
+    }
 }
 
 TEST_F(AdaptiveBarWindowTest, StaysWholeWhileOtherWindowsComeAndGoOnEveryDesktop)

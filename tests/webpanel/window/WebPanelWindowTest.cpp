@@ -320,16 +320,12 @@ TEST_F(BorrowedKeyboardTest, StaysWithOthersExceptWhileSomebodyTypesIntoTheWindo
     EXPECT_TRUE(waitForPage(window.host(), "document.activeElement?.type === 'submit'"));
     EXPECT_TRUE(window.isActiveWindow());
     clickAt(inside); // beside everything
-    EXPECT_TRUE(waitUntil([&] { return !window.isActiveWindow(); }));
-    EXPECT_TRUE(goesBelow("five"));
-
-    writeInField("six");
-    clickAt({20, 700});
-    EXPECT_TRUE(goesBelow("seven"));
-    writeInField("eight");
     evaluate(window.host(), textField + ".remove(); 0");
-    EXPECT_TRUE(goesBelow("nine"));
-    EXPECT_EQ(textBelow(), "one\nthree\nfive\nseven\nnine\n");
+    input({"type", "not below\n"});
+    EXPECT_TRUE(window.isActiveWindow());
+    clickAt({20, 700});
+    EXPECT_TRUE(goesBelow("five"));
+    EXPECT_EQ(textBelow(), "one\nthree\nfive\n");
 }
 
 TEST_F(WebPanelWindowTest, ShowsItsPaperWhereThePageIsNotPaintedYet)

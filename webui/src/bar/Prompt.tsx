@@ -4,6 +4,7 @@ import { post } from "../native";
 import { Composer, Tool } from "../parts/Controls";
 import { Icon } from "../parts/Marks";
 import { text, tooLong } from "../texts";
+import { followTyping } from "./followTyping";
 import { asksAboutScreen, canSend } from "./shown";
 import type { TextPrompt } from "./state";
 
@@ -26,18 +27,18 @@ export function useTypedPrompt(
     const returned = prompt?.returnedQuestion;
     // The next user sees nothing of it.
     useLayoutEffect(() => setWords(""), [prompt?.userID]);
-    // What stands there already is newer.
-    const putBack = (earlier: string) => setWords((now) => now || earlier);
     useEffect(() => {
-        if (returned) putBack(returned.text);
+        // What stands there already is newer.
+        if (returned) setWords((now) => now || returned.text);
     }, [returned?.id]);
     const send = async () => {
         setWords("");
         const { accepted } = await post<{ accepted: boolean }>("sendPrompt", { text: words });
         if (accepted) return;
-        putBack(words);
+        setWords((since) => `${words.trim()} ${since}`);
         say(text("bar.notSent"));
     };
+    useLayoutEffect(() => followTyping((letter) => setWords((now) => now + letter)), []);
     const complainOfLength = () => say(tooLong(maxLength));
     return { words, setWords, send, complainOfLength };
 }
@@ -54,35 +55,28 @@ export function Prompt({ prompt, typed, children }: PromptProps) {
     const icon = isAboutScreen ? "screen" : "speech";
     const canChoose = prompt.isLiveConnected && prompt.isScreenAnalysisAvailable;
     return (
-        <div
-            onKeyDown={({ key, target }) => {
-                // Gives the keyboard back to the window below.
-                if (key === "Escape") (target as HTMLElement).blur();
-            }}
+        <Composer
+            label={text(isAboutScreen ? "bar.askScreen" : "bar.type")}
+            value={typed.words}
+            onInput={typed.setWords}
+            onSend={typed.send}
+            maxLength={maxLength}
+            onTooLong={typed.complainOfLength}
+            canSend={canSend(prompt)}
+            onLineCount={(lineCount) => post("setTextPromptLineCount", { lineCount })}
         >
-            <Composer
-                label={text(isAboutScreen ? "bar.askScreen" : "bar.type")}
-                value={typed.words}
-                onInput={typed.setWords}
-                onSend={typed.send}
-                maxLength={maxLength}
-                onTooLong={typed.complainOfLength}
-                canSend={canSend(prompt)}
-                onLineCount={(lineCount) => post("setTextPromptLineCount", { lineCount })}
-            >
-                {children ??
-                    (canChoose ? (
-                        <Tool
-                            icon={icon}
-                            label={text(isAboutScreen ? "bar.toSession" : "bar.toScreen")}
-                            onClick={() => post("toggleTextPromptMode")}
-                        />
-                    ) : (
-                        <span class="tool still">
-                            <Icon name={icon} />
-                        </span>
-                    ))}
-            </Composer>
-        </div>
+            {children ??
+                (canChoose ? (
+                    <Tool
+                        icon={icon}
+                        label={text(isAboutScreen ? "bar.toSession" : "bar.toScreen")}
+                        onClick={() => post("toggleTextPromptMode")}
+                    />
+                ) : (
+                    <span class="tool still">
+                        <Icon name={icon} />
+                    </span>
+                ))}
+        </Composer>
     );
 }
