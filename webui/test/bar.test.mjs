@@ -63,7 +63,7 @@ test("a prompt is sent where somebody can answer it", () => {
     const session = { ...card.textPrompt, isScreenAnalysisAvailable: false };
     const screen = ready.textPrompt;
     assert.equal(canSend(session), true);
-    assert.equal(canSend({ ...session, isLivePaused: true }), false);
+    assert.equal(canSend({ ...session, isLivePaused: true }), true); // which tells that it is paused
     assert.equal(canSend({ ...session, mode: "screenAnalysis" }), false);
     assert.equal(canSend(screen), true);
     assert.equal(canSend({ ...screen, isScreenAnalysisLoading: true }), false);

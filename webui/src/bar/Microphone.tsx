@@ -5,16 +5,18 @@ import type { Listening } from "./state";
 
 // Hands-free, the whole session pauses; else only the microphone is closed.
 export function Microphone({ listening }: { listening: Listening }) {
+    const pauses = listening.isEnabled && listening.mode === "handsFree";
     const isActive =
-        listening.isEnabled &&
-        (listening.mode === "handsFree" ? !listening.isLivePaused : !listening.isMicrophoneMuted);
-    const deed = text(isActive ? "bar.mute" : "bar.unmute");
+        listening.isEnabled && !(pauses ? listening.isLivePaused : listening.isMicrophoneMuted);
+    const deed = pauses
+        ? text(isActive ? "pause" : "resume")
+        : text(isActive ? "bar.mute" : "bar.unmute");
     return (
         <Tool
             icon={isActive ? "mic" : "mic-off"}
-            label={text("bar.microphone")}
+            label={pauses ? deed : text("bar.microphone")}
             title={listening.isEnabled ? deed : text("bar.noMicrophone")}
-            aria-pressed={isActive}
+            aria-pressed={pauses ? undefined : isActive}
             disabled={!listening.isEnabled}
             onClick={() => post("setListeningActive", { isActive: !isActive })}
         />

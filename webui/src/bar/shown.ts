@@ -81,6 +81,6 @@ export const asksAboutScreen = (prompt: TextPrompt) =>
     !prompt.isLiveConnected || prompt.mode === "screenAnalysis";
 
 export function canSend(prompt: TextPrompt): boolean {
-    if (!asksAboutScreen(prompt)) return prompt.isEnabled && !prompt.isLivePaused;
+    if (!asksAboutScreen(prompt)) return prompt.isEnabled;
     return prompt.isScreenAnalysisAvailable && !prompt.isScreenAnalysisLoading;
 }
