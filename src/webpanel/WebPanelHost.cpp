@@ -5,6 +5,7 @@
 #include "base/Failure.h"
 #include "base/JsonText.h"
 
+#include <QGuiApplication>
 #include <QWebEngineNewWindowRequest>
 #include <QWebEngineScript>
 #include <QWebEngineScriptCollection>
@@ -64,6 +65,8 @@ WebPanelHost::WebPanelHost(WebPanelEngine& engine, const QString& surface,
     m_comeBack.setSingleShot(true);
     m_comeBack.callOnTimeout([this] {
         webView().move(0, 0);
+        // Qt was told the field's place when it got the focus, which may have been out of sight.
+        if (webView().hasFocus()) QGuiApplication::inputMethod()->setInputItemTransform({});
         refreshHover();
         m_page->runJavaScript("window.__quillfernComeIntoSight?.("
             + placeForPage(mapFromGlobal(QCursor::pos())) + ");");

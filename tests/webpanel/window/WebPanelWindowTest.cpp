@@ -241,6 +241,20 @@ TEST_F(WebPanelWindowTest, AFieldsMenuIsInTheProgramsLanguageAndWorks)
     EXPECT_TRUE(waitUntil([&] { return field() == "pasted"; }));
 }
 
+// Its list of words opens there.
+TEST_F(WebPanelWindowTest, AnInputMethodKnowsWhereTheCaretIsThoughThePageWasOutOfSight)
+{
+    click(textField, panel.topLeft());
+    ASSERT_TRUE(waitUntil([&] { return hasFocus(textField); }));
+    WebPanelHost& host = window.host();
+    host.setContentsVisible(false);
+    host.takeFocus(Qt::OtherFocusReason);
+    host.setContentsVisible(true);
+    EXPECT_TRUE(waitUntil([&] { return host.webView().y() == 0; }));
+    const QRectF caret = QGuiApplication::inputMethod()->cursorRectangle();
+    EXPECT_NEAR(caret.center().y(), pointOf(host, textField).y(), 10);
+}
+
 TEST_F(WebPanelWindowTest, IsNotZoomedByTheWheel)
 {
     movePointer(inside);
