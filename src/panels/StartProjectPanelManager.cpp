@@ -37,6 +37,7 @@ StartProjectPanelManager::StartProjectPanelManager(const PanelServices& services
                 return answer(completion, generatePlan(planGoalIn(payload), stop), stop);
             });
         });
+    m_page.on("cancelPlan", [this](const Json&) { m_planning.cancel(); });
 }
 
 void StartProjectPanelManager::show()

@@ -4,6 +4,7 @@
 #include "panels/HistoryPanelManager.h"
 #include "panels/StartProjectPanelManager.h"
 #include "panels/StartProjectRequests.h"
+#include "projects/ProjectContext.h"
 #include "service/Service.h"
 #include "support/DesktopInput.h"
 #include "support/PanelStage.h"
@@ -73,6 +74,16 @@ protected:
         return answer(host);
     }
 
+    // Takes as long as the rest of one that has begun already.
+    void waitForAnotherPlan(PanelStage& stage)
+    {
+        runTask([&](std::stop_token stop) {
+            return stage.companion->planning().requestProjectPlan(
+                planGoalIn(goal), [](ProjectPlanPhase) { }, stop);
+        });
+    }
+
+    const Json goal = {{"goal", "Build a small blog"}, {"background", "Nothing yet"}};
     Service service{":memory:"};
     const QUrl address{QString("http://127.0.0.1:%1").arg(service.listen(0))};
 };
@@ -283,7 +294,6 @@ TEST_F(ProjectPanelsTest, APlanIsAppliedOnlyWhileItsPanelIsOpen)
 {
     const auto stage = program();
     StartProjectPanelManager startProject(stage->panelServices());
-    const Json goal = {{"goal", "Build a small blog"}, {"background", "Nothing yet"}};
     const auto open = [&]() -> WebPanelHost& {
         startProject.show();
         WebPanelHost& host = loaded("start-project");
@@ -305,11 +315,7 @@ TEST_F(ProjectPanelsTest, APlanIsAppliedOnlyWhileItsPanelIsOpen)
             && webkit.messageHandlers.quillfern.postMessage({type: 'close', payload: {}}); 0)");
     post(first, "generatePlan", goal);
     EXPECT_TRUE(waitUntil([&] { return !panel("start-project"); }));
-    // Another plan takes as long as the rest of this one would have.
-    runTask([&](std::stop_token stop) {
-        return stage->companion->planning().requestProjectPlan(
-            planGoalIn(goal), [](ProjectPlanPhase) { }, stop);
-    });
+    waitForAnotherPlan(*stage);
     EXPECT_TRUE(stage->projects().projects().empty());
 
     WebPanelHost& host = open();
@@ -341,6 +347,68 @@ TEST_F(ProjectPanelsTest, APlanIsAppliedOnlyWhileItsPanelIsOpen)
     EXPECT_TRUE(waitForPage(host, "phases.length"));
     stage->companion->signOut();
     EXPECT_EQ(answer(host)["message"], "The project plan request was canceled.");
+}
+
+TEST_F(ProjectPanelsTest, ATalkAboutAProjectOutlastsEscapeAndACanceledPlan)
+{
+    const auto stage = program();
+    StartProjectPanelManager startProject(stage->panelServices());
+    startProject.show();
+    WebPanelHost& host = loaded("start-project");
+    evaluate(host, R"(
+        write = (words) => {
+            const field = document.querySelector('textarea');
+            field.value = words;
+            field.dispatchEvent(new InputEvent('input', {bubbles: true}));
+        };
+        writePlan = () => document.querySelector('.so-far .main').click();
+        closesByEscape = () => {
+            const program = webkit.messageHandlers.quillfern;
+            const {postMessage} = program;
+            let isClosed = false;
+            program.postMessage = ({type}) => (isClosed = type === 'close');
+            dispatchEvent(new KeyboardEvent('keydown', {key: 'Escape'}));
+            program.postMessage = postMessage;
+            return isClosed;
+        }; 0)");
+    const auto has = [&](const char* words) {
+        return waitForPage(host, QString("document.body.innerText.includes('%1')").arg(words));
+    };
+    const auto send = [&](const char* words) {
+        evaluate(host, QString("write('%1')").arg(words));
+        EXPECT_TRUE(waitForPage(host, "!document.querySelector('[type=submit]').disabled"));
+        EXPECT_EQ(evaluate(host, "closesByEscape()"), false);
+        evaluate(host, "document.querySelector('form').requestSubmit()");
+    };
+    EXPECT_EQ(evaluate(host, "closesByEscape()"), true) << "nothing would be lost";
+    send("Build a small blog");
+    EXPECT_TRUE(has("Where do you start from?"));
+    send("From zero");
+    EXPECT_TRUE(has("How much time"));
+    send("A week");
+    EXPECT_TRUE(has("I can plan it now"));
+
+    evaluate(host, R"(
+        write('In French, too');
+        const receive = __quillfern.receive;
+        __quillfern.receive = () => {
+            __quillfern.receive = receive;
+            document.querySelector('.foot .button').click(); // "Cancel"
+            isCanceled = true;
+        };
+        isCanceled = false;
+        setTimeout(writePlan, 100); 0)");
+    EXPECT_TRUE(waitForPage(host, "isCanceled"));
+    EXPECT_TRUE(has("I can plan it now"));
+    EXPECT_EQ(evaluate(host, "document.querySelector('textarea').value"), "In French, too");
+    waitForAnotherPlan(*stage);
+    EXPECT_TRUE(stage->projects().projects().empty());
+
+    evaluate(host, "writePlan()");
+    EXPECT_TRUE(has("Your plan has"));
+    ASSERT_EQ(stage->projects().projects().size(), 1);
+    const auto instructions = sessionInstructions(stage->projects().projects().front()).text;
+    EXPECT_TRUE(instructions.contains("In French, too")) << instructions.toStdString();
 }
 
 TEST_F(ProjectPanelsTest, ChallengesArePausedAndGoneOnWith)

@@ -9,6 +9,7 @@ import {
     type ClarificationAnswer,
     planRequest,
     type Question,
+    type Stage,
     usePlanning,
     withAnswers,
 } from "../startProject/planning";
@@ -25,8 +26,9 @@ const tallest = 680;
 export function StartProject() {
     const state = usePageState("startProject/appearance");
     const [aimsHigher, setAimsHigher] = useState(false);
+    const [words, setWords] = useState("");
     const { intake, say, sayAgain } = useIntake(aimsHigher);
-    const { stage, setStage, generate } = usePlanning();
+    const { stage, setStage, generate, cancel } = usePlanning();
     const questions = useRef<Question[]>([]);
     const answers = useRef<ClarificationAnswer[]>([]);
     const isForced = useRef(false);
@@ -35,17 +37,24 @@ export function StartProject() {
 
     const plan = () =>
         generate({
-            ...planRequest(intake),
+            ...planRequest(intake, words),
             stretchOptIn: aimsHigher,
             clarificationAnswers: answers.current,
             forcePlan: isForced.current,
         });
+    // What the plan was asked for in
+    const form = (): Stage =>
+        questions.current.length
+            ? { kind: "clarify", questions: questions.current }
+            : { kind: "talk" };
     const contents = () => {
         switch (stage.kind) {
             case "talk":
                 return (
                     <Talk
                         intake={intake}
+                        words={words}
+                        onWrite={setWords}
                         aimsHigher={aimsHigher}
                         onAimHigher={setAimsHigher}
                         onSay={say}
@@ -59,7 +68,7 @@ export function StartProject() {
                     />
                 );
             case "progress":
-                return <Progress phase={stage.phase} />;
+                return <Progress phase={stage.phase} onCancel={() => cancel(form())} />;
             case "clarify":
                 return (
                     <Questions
@@ -84,15 +93,7 @@ export function StartProject() {
                             <Button look="main" onClick={plan}>
                                 {text("tryAgain")}
                             </Button>
-                            <Button
-                                onClick={() =>
-                                    setStage(
-                                        questions.current.length
-                                            ? { kind: "clarify", questions: questions.current }
-                                            : { kind: "talk" },
-                                    )
-                                }
-                            >
+                            <Button onClick={() => setStage(form())}>
                                 {text("project.change")}
                             </Button>
                         </Empty>
@@ -105,7 +106,9 @@ export function StartProject() {
             <Head
                 title={text("project.title")}
                 onClose={() => post("close")}
-                hasUnsaved={stage.kind !== "applied" && intake.turns.length > 0}
+                hasUnsaved={
+                    stage.kind !== "applied" && (intake.turns.length > 0 || words.trim() !== "")
+                }
             />
             {contents()}
         </Panel>

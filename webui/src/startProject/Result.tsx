@@ -7,7 +7,7 @@ import { WebLink } from "../parts/WebLink";
 import { dateOf, text } from "../texts";
 import { type AppliedPlan, type Phase, phases } from "./planning";
 
-export function Progress({ phase }: { phase: Phase }) {
+export function Progress({ phase, onCancel }: { phase: Phase; onCancel: () => void }) {
     const heading = useTitleFocus();
     const current = phases.findIndex((each) => each === phase);
     const status = (index: number) => {
@@ -35,8 +35,7 @@ export function Progress({ phase }: { phase: Phase }) {
                 </p>
             </Scroll>
             <footer class="foot">
-                {/* Only closing the panel stops the plan from being put in place. */}
-                <Button onClick={() => post("close")}>{text("cancel")}</Button>
+                <Button onClick={onCancel}>{text("cancel")}</Button>
             </footer>
         </>
     );

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState } from "preact/hooks";
+import { useLayoutEffect, useRef } from "preact/hooks";
 import { Button, Composer, Switch } from "../parts/Controls";
 import { Frond } from "../parts/Marks";
 import { Log, Notice, Said, useToast } from "../parts/Messages";
@@ -8,6 +8,9 @@ import type { Intake } from "./intake";
 
 interface TalkProps {
     intake: Intake;
+    // What is being written.
+    words: string;
+    onWrite: (words: string) => void;
     aimsHigher: boolean;
     onAimHigher: (aimsHigher: boolean) => void;
     onSay: (words: string) => void;
@@ -19,8 +22,7 @@ interface TalkProps {
 const maxLength = 1000;
 
 export function Talk(props: TalkProps) {
-    const { intake, onSay, onSayAgain } = props;
-    const [words, setWords] = useState("");
+    const { intake, words, onWrite, onSay, onSayAgain } = props;
     const [toast, say] = useToast();
     const foot = useRef<HTMLElement>(null);
     useLayoutEffect(() => foot.current?.querySelector("textarea")?.focus(), []);
@@ -77,13 +79,13 @@ export function Talk(props: TalkProps) {
                     <Composer
                         label={text("project.answer")}
                         value={words}
-                        onInput={setWords}
+                        onInput={onWrite}
                         canSend={!intake.isWaiting}
                         maxLength={maxLength}
                         onTooLong={() => say(tooLong(maxLength))}
                         onSend={() => {
                             onSay(words);
-                            setWords("");
+                            onWrite("");
                         }}
                     />
                 </div>

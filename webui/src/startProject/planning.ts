@@ -48,12 +48,13 @@ export function withAnswers(
     return [...given, ...earlier.filter(({ question }) => !isAskedAgain(question))];
 }
 
-// What the conversation was about, as the planner wants to know it.
-export function planRequest({ project, turns }: Intake) {
+// What the conversation was about, as the planner wants to know it. What stands unsent in the field
+// is in no summary yet, so it comes before what may be cut off.
+export function planRequest({ project, turns }: Intake, unsent = "") {
     const said = turns.filter(({ role }) => role === "user").map((turn) => turn.text);
     return {
         goal: project?.title || said[0] || "",
-        background: [project?.summary, ...said].filter(Boolean).join("\n"),
+        background: [project?.summary, unsent.trim(), ...said].filter(Boolean).join("\n"),
         constraints: project?.requirements.join("\n") ?? "",
         resultKind: "guided_project",
     };
@@ -82,5 +83,10 @@ export function usePlanning() {
         );
         if (number === latest.current) setStage(reply);
     };
-    return { stage, setStage, generate };
+    // Leads to `form`, unless the plan has just been put in place.
+    const cancel = async (form: Stage) => {
+        await post("cancelPlan");
+        setStage((now) => (now.kind === "progress" ? form : now));
+    };
+    return { stage, setStage, generate, cancel };
 }
