@@ -157,8 +157,9 @@ void CompanionPageActions::answerInstructions()
 {
     LiveSessionManager& session = m_companion.session();
     GuidedProjects& guides = m_companion.guidedProjects();
-    on("companion/applySessionInstructions",
-        [this](const Json& payload) { instruct(textIn(payload, "text").value_or(QString())); });
+    on("companion/applySessionInstructions", [this](const Json& payload) {
+        instruct(textIn(payload, "text").value_or(QString()), idIn(payload));
+    });
     on("companion/clearSessionInstructions", [this] { clearSessionInstructions(); });
     on("companion/dismissSessionInstructionTemplateImport",
         [&guides] { guides.dismissSessionInstructionTemplateImport(); });
@@ -175,11 +176,16 @@ void CompanionPageActions::answerInstructions()
     on("companion/clearAllUserData", [this] { m_companion.clearAllUserData(); });
 }
 
-void CompanionPageActions::instruct(const QString& text)
+// Another project may have come to work since somebody began to write.
+void CompanionPageActions::instruct(const QString& text, std::optional<QUuid> projectID)
 {
     LiveSessionSettings& settings = m_companion.session().settings();
     const QString previous = settings.effectiveSessionContextText();
-    m_companion.projects().instruct(text);
+    const CompanionMemory& memory = m_companion.memory();
+    if (projectID && !memory.atWork.is(*projectID) && memory.projects.project(*projectID))
+        m_companion.projects().setInstructions(*projectID, {.text = text});
+    else
+        m_companion.projects().instruct(text);
     settings.instructionsChanged(previous);
 }
 

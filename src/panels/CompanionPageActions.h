@@ -16,7 +16,7 @@ private:
     void answerInstructions();
     void answerAccountActions();
     void requestPermission(const QString& kind);
-    void instruct(const QString& text);
+    void instruct(const QString& text, std::optional<QUuid> projectID = {});
     void clearSessionInstructions();
     void signIn();
     void recordClick(const char* action);

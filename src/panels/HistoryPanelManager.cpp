@@ -8,11 +8,6 @@
 
 static constexpr char savedSessionsKey[] = "sessions";
 
-static std::optional<QUuid> idIn(const Json& payload)
-{
-    return parseUuid(textIn(payload, "id").value_or(QString()));
-}
-
 HistoryPanelManager::HistoryPanelManager(const PanelServices& services)
     : m_services(services)
     , m_page(

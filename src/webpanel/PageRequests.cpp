@@ -1,5 +1,6 @@
 #include "PageRequests.h"
 
+#include "base/Ids.h"
 #include "live/values/LenientValues.h"
 
 #include <QClipboard>
@@ -26,6 +27,11 @@ std::optional<bool> flagIn(const Json& payload, const char* key)
 {
     const Json* value = firstPresent(payload, {key});
     return value && !value->is_string() ? lenientBoolean(*value) : std::nullopt;
+}
+
+std::optional<QUuid> idIn(const Json& payload)
+{
+    return parseUuid(textIn(payload, "id").value_or(QString()));
 }
 
 void answerTextActions(WebPanelPage& page, const WebPanelEngine& engine)

@@ -10,6 +10,7 @@ std::optional<QString> textIn(const Json& payload, const char* key);
 std::optional<double> numberIn(const Json& payload, const char* key);
 std::optional<qint64> wholeNumberIn(const Json& payload, const char* key); // a fraction is cut off
 std::optional<bool> flagIn(const Json& payload, const char* key);
+std::optional<QUuid> idIn(const Json& payload); // of a record, by the key "id"
 
 template <typename Enumeration>
 std::optional<Enumeration> namedValueIn(const Json& payload, const char* key)

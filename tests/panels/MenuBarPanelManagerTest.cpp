@@ -1,5 +1,6 @@
 #include "panels/MenuBarPanelManager.h"
 #include "panels/LaunchSurface.h"
+#include "projects/ProjectContext.h"
 #include "support/DesktopInput.h"
 #include "support/PanelStage.h"
 #include "support/SamplePanel.h"
@@ -136,6 +137,66 @@ TEST_F(MenuBarPanelManagerTest, StaysWhereItIsDragged)
     notifications.quillfernShowSettingsPanel(); // which is higher
     EXPECT_TRUE(waitUntil([&] { return panel()->panelGeometry().height() == 620; }));
     EXPECT_EQ(panel()->panelGeometry().topLeft(), moved);
+}
+
+TEST_F(MenuBarPanelManagerTest, UnappliedInstructionsStayWithTheirProject)
+{
+    const auto add = [&](const QString& title, const QString& instructions) {
+        return companion->projects()
+            .addProject({.title = title,
+                .sourceType = QuillfernProjectSourceType::GuidedTemplate,
+                .sourceSlug = title.toLower(),
+                .context = withInstructions({}, {.text = instructions})})
+            .projectID;
+    };
+    const auto open = [&] {
+        manager.hidePanel();
+        manager.showPanel();
+        EXPECT_TRUE(waitForTitle("Quillfern"));
+        notifications.quillfernShowSettingsPanel();
+        EXPECT_TRUE(waitForTitle("Settings"));
+    };
+    const auto shows = [&](const QString& words) {
+        return waitForPage(panel()->host(),
+            "document.querySelector('[name=instructions]').value === '" + words + "'");
+    };
+    const auto write = [&](const QString& words) {
+        evaluate(panel()->host(),
+            R"((() => {
+            const field = document.querySelector('[name=instructions]');
+            field.value = ')"
+                + words + R"(';
+            field.dispatchEvent(new InputEvent('input', {bubbles: true}));
+        })())");
+    };
+    const auto instructionsOf = [&](QUuid project) {
+        return sessionInstructions(*projects().project(project)).text;
+    };
+
+    open();
+    write("Be brief"); // before there is any project
+    const QUuid shop = add("Shop", "Sell prints");
+    open();
+    EXPECT_TRUE(shows("Sell prints"));
+    const QUuid blog = add("Blog", "");
+    EXPECT_TRUE(shows("Be brief"));
+
+    write("Be brief and kind");
+    projects().selectProject(shop); // as a new plan would be
+    EXPECT_TRUE(waitForPage(panel()->host(), "document.body.innerText.includes('Shop')"));
+    EXPECT_TRUE(shows("Be brief and kind")) << "somebody may be writing";
+    open();
+    EXPECT_TRUE(shows("Sell prints"));
+    projects().selectProject(blog);
+    EXPECT_TRUE(shows("Be brief and kind"));
+
+    write("Be kind");
+    projects().selectProject(shop);
+    EXPECT_TRUE(waitForPage(panel()->host(), "document.body.innerText.includes('Shop')"));
+    evaluate(panel()->host(), "document.querySelector('.instructions .button').click()");
+    EXPECT_TRUE(shows("Sell prints"));
+    EXPECT_EQ(instructionsOf(blog), "Be kind");
+    EXPECT_EQ(instructionsOf(shop), "Sell prints");
 }
 
 TEST_F(MenuBarPanelManagerTest, LeadsToOtherPanels)

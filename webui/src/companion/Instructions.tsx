@@ -1,29 +1,29 @@
 import { post } from "../native";
 import { Button } from "../parts/Controls";
 import { text } from "../texts";
+import type { Draft } from "./draft";
 import { Section } from "./Setting";
 import type { Session } from "./state";
 
 interface InstructionsProps {
     session: Session;
-    // What is being written; null while nothing has been changed.
-    words: string | null;
-    onWrite: (words: string | null) => void;
+    draft: Draft;
     onDone: (news: string) => void;
 }
 
 // How Quillfern should go about a session: own words, or those of a guided project.
-export function Instructions({ session, words, onWrite, onDone }: InstructionsProps) {
+export function Instructions({ session, draft, onDone }: InstructionsProps) {
+    const { isAtWork, projectID: id, words, write } = draft;
     const { activeImportedSessionTemplateName: template, sessionContextText: applied } = session;
     const isChanged = words !== null && words !== applied;
     const apply = async () => {
-        await post("companion/applySessionInstructions", { text: words ?? "" });
-        onWrite(null);
+        await post("companion/applySessionInstructions", { id, text: words ?? "" });
+        write(null);
         onDone(text("settings.applied"));
     };
     const clear = async () => {
-        await post("companion/clearSessionInstructions");
-        onWrite(null);
+        if (isAtWork) await post("companion/clearSessionInstructions");
+        write(null);
     };
     return (
         <Section title={text("settings.instructions")}>
@@ -42,7 +42,7 @@ export function Instructions({ session, words, onWrite, onDone }: InstructionsPr
                     aria-label={text("settings.instructions")}
                     placeholder={text("settings.instructions.example")}
                     value={words ?? applied}
-                    onInput={({ currentTarget }) => onWrite(currentTarget.value)}
+                    onInput={({ currentTarget }) => write(currentTarget.value)}
                 />
                 {session.sessionContextLoadStatusText && (
                     <p class="small">{session.sessionContextLoadStatusText}</p>

@@ -6,18 +6,17 @@ import { Icon } from "../parts/Marks";
 import { AskFirst, useToast } from "../parts/Messages";
 import { Scroll } from "../parts/Panel";
 import { text } from "../texts";
+import type { Draft } from "./draft";
 import { Instructions } from "./Instructions";
 import { Choice, Section, Setting } from "./Setting";
 import type { CompanionState, ResponseLanguage, Settings, Shortcut } from "./state";
 
 interface SettingsProps {
     state: CompanionState;
-    // What is being written, if anything.
-    instructions: string | null;
-    onWriteInstructions: (words: string | null) => void;
+    instructions: Draft;
 }
 
-export function Settings({ state, instructions, onWriteInstructions }: SettingsProps) {
+export function Settings({ state, instructions }: SettingsProps) {
     const [toast, say] = useToast();
     const { beta, session, settings } = state;
     return (
@@ -29,12 +28,7 @@ export function Settings({ state, instructions, onWriteInstructions }: SettingsP
                 {beta.isGoogleSignedIn && (
                     <>
                         <Memory memory={settings.workflowMemory} />
-                        <Instructions
-                            session={session}
-                            words={instructions}
-                            onWrite={onWriteInstructions}
-                            onDone={say}
-                        />
+                        <Instructions session={session} draft={instructions} onDone={say} />
                     </>
                 )}
                 <Section title={text("settings.account")}>

@@ -1,4 +1,4 @@
-import { useState } from "preact/hooks";
+import { useDraft } from "../companion/draft";
 import { Home } from "../companion/Home";
 import { Settings } from "../companion/Settings";
 import type { CompanionState } from "../companion/state";
@@ -17,8 +17,7 @@ const close = () => post("companion/close");
 // The panel below the tray icon. It goes home whenever it is hidden.
 export function Companion() {
     const state = usePageState<CompanionState>("companion/state", "companion/panelDidHide");
-    // Outlives the settings page: a click beside the panel must not take what somebody has written.
-    const [draft, setDraft] = useState<{ owner: string; words: string } | null>(null);
+    const instructions = useDraft(state);
     useWantedHeight(tallest);
     if (!state) return null;
 
@@ -45,15 +44,10 @@ export function Companion() {
             </Panel>
         );
 
-    const owner = state.beta.email;
     return (
         <Panel label={text("settings")} width={320} height="window">
             <Head title={text("settings")} onBack={() => post("companion/back")} onClose={close} />
-            <Settings
-                state={state}
-                instructions={draft?.owner === owner ? draft.words : null}
-                onWriteInstructions={(words) => setDraft(words === null ? null : { owner, words })}
-            />
+            <Settings state={state} instructions={instructions} />
         </Panel>
     );
 }
