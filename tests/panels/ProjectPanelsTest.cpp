@@ -177,7 +177,7 @@ TEST_F(ProjectPanelsTest, ASlowResumeTakesOverNoTalkThatHasBegunSince)
     EXPECT_FALSE(companion.memory().atWork.is(blog.projectID));
 }
 
-TEST_F(ProjectPanelsTest, NewsOfAnotherComputerLeaveAReaderInPlace)
+TEST_F(ProjectPanelsTest, NewsLeaveAReaderInPlace)
 {
     const auto stage = program();
     for (int number = 1; number <= 40; ++number)
@@ -209,6 +209,27 @@ TEST_F(ProjectPanelsTest, NewsOfAnotherComputerLeaveAReaderInPlace)
         waitForPage(host, "document.querySelector('[role=status]').textContent.includes(41)"));
     EXPECT_TRUE(evaluate(host, place).toString().startsWith("My new,300,title,Project 40"))
         << evaluate(host, place).toString().toStdString();
+
+    stage->companion->projects().addProject({.title = "Plan"}); // the current one from now on
+    EXPECT_TRUE(
+        waitForPage(host, "document.querySelector('[role=status]').textContent.includes(42)"));
+    EXPECT_TRUE(evaluate(host, place).toString().startsWith("My new,300,title,Project 40"))
+        << evaluate(host, place).toString().toStdString();
+}
+
+TEST_F(ProjectPanelsTest, ADoubleClickStartsOneSession)
+{
+    const auto stage = program();
+    stage->companion->projects().addProject({.title = "Blog"});
+    HistoryPanelManager history(stage->panelServices());
+    history.show(HistoryPanelTab::Projects);
+    WebPanelHost& host = loaded("history");
+    evaluate(host, "clicks = 0; addEventListener('click', () => ++clicks); 0");
+    const QPoint button = pointOf(host, "document.querySelectorAll('article .actions button')[1]");
+    pressAt(panel("history")->pos() + button, {"click", "--repeat", "2", "1"});
+    EXPECT_TRUE(waitForPage(host, "clicks === 2"));
+    ask(host, "ready");
+    EXPECT_EQ(stage->projects().sessions().size(), 2) << "the project's first one, and the new one";
 }
 
 TEST_F(ProjectPanelsTest, TheHistoryFollowsWhatItShows)

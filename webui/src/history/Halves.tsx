@@ -1,5 +1,5 @@
 import type { ComponentChildren } from "preact";
-import { useState } from "preact/hooks";
+import { useRef, useState } from "preact/hooks";
 import { Button } from "../parts/Controls";
 import { AskFirst, Empty } from "../parts/Messages";
 import { LongList } from "../parts/LongList";
@@ -21,6 +21,11 @@ interface Entry {
     isCurrent?: boolean;
 }
 
+interface Selection {
+    id: string;
+    index: number;
+}
+
 interface HalvesProps<Item extends Entry> {
     tabs: ComponentChildren;
     label: string;
@@ -40,7 +45,11 @@ interface HalvesProps<Item extends Entry> {
 export function Halves<Item extends Entry>(props: HalvesProps<Item>) {
     const { tabs, label, statusText, items, onChoose, emptyWords, create, onClear, children } =
         props;
-    const [selection, setSelection] = useState<{ id: string; index: number } | null>(null);
+    const [selection, setSelection] = useState<Selection | null>(null);
+    const shown = useRef<Selection | null>(null);
+    const details = useRef<HTMLElement>(null);
+    // Another entry may become the current one while somebody types this one's title.
+    if (!selection && details.current?.querySelector("input")) setSelection(shown.current);
     if (!items.length)
         return (
             <>
@@ -53,6 +62,7 @@ export function Halves<Item extends Entry>(props: HalvesProps<Item>) {
 
     const selected = selectedIndex(items, selection);
     const item = items[selected]!;
+    shown.current = { id: item.id, index: selected };
     return (
         <div class="halves">
             <section aria-label={label}>
@@ -105,7 +115,7 @@ export function Halves<Item extends Entry>(props: HalvesProps<Item>) {
                     </footer>
                 )}
             </section>
-            <article key={item.id} aria-label={item.titleText}>
+            <article key={item.id} ref={details} aria-label={item.titleText}>
                 <Scroll label={item.titleText} class="stack details">
                     {children(item)}
                 </Scroll>
@@ -115,10 +125,7 @@ export function Halves<Item extends Entry>(props: HalvesProps<Item>) {
 }
 
 // What was selected; after it has been deleted, what took its place; at first the current one.
-export function selectedIndex(
-    items: Entry[],
-    selection: { id: string; index: number } | null,
-): number {
+export function selectedIndex(items: Entry[], selection: Selection | null): number {
     if (!selection)
         return Math.max(
             0,

@@ -51,7 +51,12 @@ function Details({ project, onDone }: DetailsProps) {
                     <Button look="main" onClick={() => post("history/resumeProject", { id })}>
                         {text("resume")}
                     </Button>
-                    <Button onClick={() => post("history/startProjectSession", { id })}>
+                    <Button
+                        onClick={({ detail: clicks }) => {
+                            // A double click wants one, too.
+                            if (clicks < 2) void post("history/startProjectSession", { id });
+                        }}
+                    >
                         {text("companion.newSession")}
                     </Button>
                 </div>
