@@ -72,8 +72,7 @@ QImage ScreenComposer::compose(const ScreenVisibility& visibility)
     VisibleWindows visibleWindows(m_connection, m_installed, visibility);
     const auto windows = visibleWindows.onScreen();
     drawBackground(visibility.mode == HideSelectedApplications);
-    if (!drawWindows(windows, visibility != ScreenVisibility{HideSelectedApplications, {}}))
-        return {};
+    if (!drawWindows(windows, visibility.hidesAnything())) return {};
     QImage image = readPixels();
     // A window that came into another one meanwhile was drawn unseen.
     if (visibleWindows.onScreen() != windows) return {};

@@ -40,6 +40,12 @@ ScreenVisibility ScreenVisibility::of(const ScreenCaptureApplicationVisibilitySe
     return {settings.mode(), {selected.begin(), selected.end()}};
 }
 
+bool ScreenVisibility::hidesAnything() const
+{
+    return mode == ScreenCaptureApplicationVisibilityMode::ShowOnlySelectedApplications
+        || !selected.empty();
+}
+
 VisibleWindows::VisibleWindows(xcb_connection_t* connection, const InstalledApplications& installed,
     const ScreenVisibility& visibility)
     : m_connection(connection)
@@ -77,17 +83,15 @@ bool VisibleWindows::isVisible(xcb_window_t window)
 
 bool VisibleWindows::decide(xcb_window_t window)
 {
-    using enum ScreenCaptureApplicationVisibilityMode;
     const qint64 process = processOf(window);
     if (isOwnProcess(process)) return false;
-    const auto& [mode, selected] = m_visibility;
-    if (mode == HideSelectedApplications && selected.empty()) return true;
+    if (!m_visibility.hidesAnything()) return true;
     if (!process) return false;
     if (isNotification(m_connection, window)) return false;
 
     const auto isAllowed = [&](const QString& identifier) {
         return ScreenCaptureApplicationVisibilitySettings::isApplicationVisible(
-            identifier, mode, selected);
+            identifier, m_visibility.mode, m_visibility.selected);
     };
     const std::set<QString> identifiers = identifiersOf(window);
     return identifiers.empty() ? isAllowed({}) : std::ranges::all_of(identifiers, isAllowed);
@@ -108,43 +112,35 @@ std::set<QString> VisibleWindows::identifiersOf(xcb_window_t window)
         next = owner())
         chain.push_back(next);
     auto identifiers = identifiersAmong(chain);
-    if (identifiers.empty()) identifiers = identifiersOfProcess(process);
+    if (identifiers.empty()) identifiers = identifiersAmong(windowsOf(process).all);
     if (processOf(chain.back()) == process)
-        identifiers.merge(std::set(identifiersServedBy(process)));
+        identifiers.merge(identifiersAmong(windowsOf(process).served));
     return identifiers;
 }
 
-// Those of other processes for whose windows this one shows dialogs
-const std::set<QString>& VisibleWindows::identifiersServedBy(qint64 process)
+const VisibleWindows::ProcessWindows& VisibleWindows::windowsOf(qint64 process)
 {
-    if (!m_identifiersServed) {
-        m_identifiersServed.emplace();
-        for (const xcb_window_t window : clientWindows(m_connection)) {
-            const auto owner = idProperty(m_connection, window, XCB_ATOM_WM_TRANSIENT_FOR);
-            if (processOf(owner) && processOf(owner) != processOf(window))
-                (*m_identifiersServed)[processOf(window)].merge(identifiersAmong({owner}));
-        }
+    if (!m_windows.empty()) return m_windows[process];
+    for (const xcb_window_t window : topLevelWindows(m_connection))
+        m_windows[processOf(window)].all.push_back(window);
+    for (const xcb_window_t window : clientWindows(m_connection)) {
+        ProcessWindows& windows = m_windows[processOf(window)];
+        windows.all.push_back(window);
+        const auto owner = idProperty(m_connection, window, XCB_ATOM_WM_TRANSIENT_FOR);
+        if (processOf(owner) && processOf(owner) != processOf(window))
+            windows.served.push_back(owner);
     }
-    return (*m_identifiersServed)[process];
+    return m_windows[process];
 }
 
-const std::set<QString>& VisibleWindows::identifiersOfProcess(qint64 process)
-{
-    const auto [known, isNew] = m_identifiersOfProcesses.try_emplace(process);
-    if (isNew) {
-        auto windows = topLevelWindows(m_connection);
-        std::ranges::copy(clientWindows(m_connection), std::back_inserter(windows));
-        std::erase_if(windows, [&](auto window) { return processOf(window) != process; });
-        known->second = identifiersAmong(windows);
-    }
-    return known->second;
-}
-
-std::set<QString> VisibleWindows::identifiersAmong(const std::vector<xcb_window_t>& windows) const
+std::set<QString> VisibleWindows::identifiersAmong(const std::vector<xcb_window_t>& windows)
 {
     std::set<QString> identifiers;
-    for (const xcb_window_t window : windows)
-        identifiers.insert(m_installed.ownerOfWindow(m_connection, window).identifier);
+    for (const xcb_window_t window : windows) {
+        const auto [known, isNew] = m_identifiers.try_emplace(window);
+        if (isNew) known->second = m_installed.ownerOfWindow(m_connection, window).identifier;
+        identifiers.insert(known->second);
+    }
     identifiers.erase(QString());
     return identifiers;
 }
@@ -153,8 +149,8 @@ std::vector<VisibleWindow> VisibleWindows::onScreen()
 {
     struct TopLevel {
         VisibleWindow shown;
-        bool isVisible;
         bool isFrame = false;
+        bool holdsHidden = false;
     };
     struct Node {
         xcb_window_t window;
@@ -176,7 +172,7 @@ std::vector<VisibleWindow> VisibleWindows::onScreen()
             || stateOf(windows[index]) == ManagedState::PutAway)
             continue;
         level.push_back({windows[index], topLevels.size()});
-        topLevels.push_back({{windows[index], {}}, isVisible(windows[index])});
+        topLevels.push_back({{windows[index], {}}});
     }
 
     while (!level.empty()) {
@@ -192,9 +188,8 @@ std::vector<VisibleWindow> VisibleWindows::onScreen()
                 if (const ManagedState state = stateOf(child); state != ManagedState::None) {
                     if (state == ManagedState::Shown && !topLevel.shown.content)
                         topLevel.shown.content = child;
-                    topLevel.isVisible =
-                        isVisible(child) && (topLevel.isVisible || !topLevel.isFrame);
                     topLevel.isFrame = true;
+                    topLevel.holdsHidden |= !isVisible(child);
                 } else if (!isVisible(child)) {
                     topLevel.shown.hiddenParts.push_back(child);
                 }
@@ -211,9 +206,9 @@ std::vector<VisibleWindow> VisibleWindows::onScreen()
             == "XScreenSaver")
             previewers.insert(clientOf(window));
     std::vector<VisibleWindow> visible;
-    for (auto& [shown, isVisible, isFrame] : topLevels)
-        if (isVisible
-            && (isFrame ? shown.content != 0 : !previewers.contains(clientOf(shown.window))))
+    for (auto& [shown, isFrame, holdsHidden] : topLevels)
+        if (isFrame ? shown.content && !holdsHidden
+                    : !previewers.contains(clientOf(shown.window)) && isVisible(shown.window))
             visible.push_back(std::move(shown));
     return visible;
 }

@@ -9,6 +9,7 @@ struct ScreenVisibility {
     std::set<QString> selected;
 
     static ScreenVisibility of(const ScreenCaptureApplicationVisibilitySettings& settings);
+    bool hidesAnything() const;
     bool operator==(const ScreenVisibility&) const = default;
 };
 
@@ -35,19 +36,24 @@ public:
     std::vector<VisibleWindow> onScreen();
 
 private:
+    // All that a process has, top-level or managed.
+    struct ProcessWindows {
+        std::vector<xcb_window_t> all;
+        std::vector<xcb_window_t> served; // those of other processes that it shows dialogs for
+    };
+
     bool decide(xcb_window_t window);
     xcb_window_t clientOf(xcb_window_t window) const;
     qint64 processOf(xcb_window_t window) const;
+    const ProcessWindows& windowsOf(qint64 process);
     std::set<QString> identifiersOf(xcb_window_t window);
-    const std::set<QString>& identifiersServedBy(qint64 process);
-    const std::set<QString>& identifiersOfProcess(qint64 process);
-    std::set<QString> identifiersAmong(const std::vector<xcb_window_t>& windows) const;
+    std::set<QString> identifiersAmong(const std::vector<xcb_window_t>& windows);
 
     xcb_connection_t* m_connection;
     const InstalledApplications& m_installed;
     const ScreenVisibility m_visibility;
     std::map<xcb_window_t, qint64> m_processes; // by client
+    std::map<qint64, ProcessWindows> m_windows; // by process; read when first needed
     std::map<xcb_window_t, bool> m_decisions;
-    std::map<qint64, std::set<QString>> m_identifiersOfProcesses;
-    std::optional<std::map<qint64, std::set<QString>>> m_identifiersServed; // by process
+    std::map<xcb_window_t, QString> m_identifiers;
 };
