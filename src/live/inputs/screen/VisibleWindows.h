@@ -40,6 +40,7 @@ private:
     struct ProcessWindows {
         std::vector<xcb_window_t> all;
         std::vector<xcb_window_t> served; // those of other processes that it shows dialogs for
+        bool areOnlyPopups = true;
     };
 
     bool decide(xcb_window_t window);

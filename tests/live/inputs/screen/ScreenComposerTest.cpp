@@ -152,6 +152,14 @@ TEST_P(ScreenComposerTest, NeverShowsAHiddenApplication)
     const QByteArray panel = open.run("window Open 0 600 400 100 ff00ff00");
     secret.run("window - 10 10 50 50 ffff0000 in=" + panel);
     expectHidden("a part of another's window");
+    TestApplication inputMethod;
+    inputMethod.run("window Method 100 10 50 50 ff00ff00 in=" + panel); // its icon
+    inputMethod.run("window Method 600 100 200 50 ffff0000 menu");
+    expectHidden("what is typed into it, in the list of an input method");
+    TestApplication plasma;
+    plasma.run("window plasmashell 0 750 300 50 0");
+    plasma.run("window plasmashell 600 200 200 50 ffff0000 menu type=POPUP_MENU keyless");
+    expectHidden("the same in the desktop's own list");
 }
 
 TEST_P(ScreenComposerTest, ForgetsWhatAWindowPaintedAtAnotherSize)
@@ -247,9 +255,14 @@ TEST_P(ScreenComposerTest, ShowsWhatIsAllowed)
     EXPECT_EQ(count(compose(hidingSecret), openColour), 40000);
     open.run("window - 400 500 200 100 ff00ff00 menu type=NOTIFICATION"); // a browser's suggestions
     EXPECT_EQ(count(compose(hidingSecret), openColour), 60000);
+    open.run("window plasmashell 700 100 100 100 ff00ff00 menu type=POPUP_MENU");
+    EXPECT_EQ(count(compose(hidingSecret), openColour), 70000) << "a context menu";
+    TestApplication icon;
+    icon.run("window Icon 10 10 50 50 ff00ff00 in=" + main);
+    EXPECT_EQ(count(compose(hidingSecret), openColour), 70000) << "an icon without windows";
     TestApplication portal;
     portal.run("window Portal 700 500 300 200 ff00ff00 for=" + main); // perhaps above the other
-    EXPECT_GT(count(compose(hidingSecret), openColour), 60000);
+    EXPECT_GT(count(compose(hidingSecret), openColour), 70000);
     EXPECT_EQ(count(compose({ShowOnlySelectedApplications, {"Secret"}}), openColour), 0);
     EXPECT_EQ(count(compose({ShowOnlySelectedApplications, {}}), openColour), 0);
     EXPECT_EQ(count(compose({ShowOnlySelectedApplications, {}}), secretColour), 0);

@@ -131,6 +131,11 @@ private:
             xcb_change_property(x(), XCB_PROP_MODE_REPLACE, m_window,
                 atomNamed(x(), "_NET_WM_WINDOW_TYPE"), XCB_ATOM_ATOM, 32, 1, &type);
         }
+        if (options.contains("keyless")) {
+            const uint32_t hints[9] = {1, 0}; // that it says so, and the answer
+            xcb_change_property(x(), XCB_PROP_MODE_REPLACE, m_window, XCB_ATOM_WM_HINTS,
+                XCB_ATOM_WM_HINTS, 32, 9, hints);
+        }
         if (options.contains("shaped")) {
             const xcb_rectangle_t hole = {
                 int16_t(width / 4), int16_t(height / 4), uint16_t(width / 2), uint16_t(height / 2)};

@@ -11,6 +11,7 @@ public:
     // One of these, for the window opened last where none is named:
     //   window <class, or - for none> <x> <y> <width> <height> <colour: aarrggbb> [options…]
     //     menu (unmanaged), shaped (a hole in the middle), translucent, unpainted,
+    //     keyless (never takes the keyboard),
     //     in=<parent window>, for=<window that it is a dialog of>, gtk=<application id>,
     //     type=<the end of its _NET_WM_WINDOW_TYPE>
     //   title <text>, move <x> <y>, resize <width> <height>, lower, freeze (it paints no
