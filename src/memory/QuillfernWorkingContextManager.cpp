@@ -8,13 +8,14 @@ namespace {
 
 using EventKind = QuillfernWorkingContextEventKind;
 
-// An event's id begins with that of its project. Those of earlier versions have no such beginning
+// An event's id begins with that of its project. Those that belong to none have no such beginning
 // and are only as long as one id.
 QString beginningOf(const QString& projectID) { return projectID.toLower() + '-'; }
 
 bool isOfOtherProject(const QuillfernWorkingContextEvent& event, const QString& projectID)
 {
-    return event.id.size() > projectID.size() && !event.id.startsWith(beginningOf(projectID));
+    constexpr qsizetype idLength = 36;
+    return event.id.size() > idLength && !event.id.startsWith(beginningOf(projectID));
 }
 
 QString planPromptText(const QuillfernWorkingPlan& plan)
@@ -41,9 +42,9 @@ QuillfernWorkingContextManager::QuillfernWorkingContextManager(const Clock& cloc
 QuillfernWorkingContextSnapshot QuillfernWorkingContextManager::currentSnapshot() const
 {
     auto snapshot = completeSnapshot();
-    if (const auto work = m_work())
-        std::erase_if(snapshot.recentEvents,
-            [&](const auto& event) { return isOfOtherProject(event, work->projectID); });
+    const QString projectID = m_work().value_or(Work()).projectID;
+    std::erase_if(snapshot.recentEvents,
+        [&](const auto& event) { return isOfOtherProject(event, projectID); });
     return snapshot;
 }
 

@@ -16,7 +16,7 @@ public:
     explicit QuillfernWorkingContextManager(
         const Clock& clock, AskForWork work = [] { return std::nullopt; });
 
-    // As the backend gets it, with the events of the project at work.
+    // As the backend gets it, with the events of the project at work and of none.
     QuillfernWorkingContextSnapshot currentSnapshot() const;
     // As it is stored, with the events of all projects.
     QuillfernWorkingContextSnapshot completeSnapshot() const;

@@ -87,6 +87,9 @@ TEST_F(WorkingContextManager, TellsOnlyOfTheProjectAtWork)
     EXPECT_EQ(stored.activePlan, std::nullopt);
     manager.replaceSnapshot(fromJson<Snapshot>(toJson(stored)));
     EXPECT_EQ(manager.currentSnapshot().recentEvents, stored.recentEvents);
+
+    work.reset(); // the project has been deleted
+    EXPECT_EQ(events(), "Older version");
 }
 
 TEST_F(WorkingContextManager, TakesAStoredContextSilently)
