@@ -157,6 +157,8 @@ CompanionProjects::Landing CompanionProjects::applyTurn(const WorkPlace& asked, 
     if (landing.hadNoRoom) return landing; // the answer isn't true
     if (!landing.place && projectAt(asked)) landing.place = asked.selection;
     if (!landing.place && asked.selection) return landing; // of a deleted project nothing is kept
+    if (!landing.place && !turn.firstTitle.isEmpty() && isStillAt(asked))
+        landing.place = placeForWork(turn.firstTitle);
 
     const auto news = turn.contextPatch.value_or(QuillfernWorkingContextPatch());
     m_services.memory.workingContext.applyTurn(turn.question, turn.answer, news.recentEvents,

@@ -49,6 +49,7 @@ public:
         std::optional<QuillfernWorkingContextPatch> contextPatch;
         std::optional<QuillfernWorkingPlanPatch> planPatch;
         std::optional<PlanPurpose> purpose;
+        QString firstTitle; // of the project that it makes where the user has none
     };
     struct Landing {
         // Where it was asked, or the project that its plan got. None when there is no such project.

@@ -288,8 +288,13 @@ void ScreenQuestions::finish(const Run& run, const GeminiContextTurnResult& resu
             {"trigger", toJson(triggerOf(requestID))}});
 
     const bool hasStayed = m_projects.isStillAt(run.place);
-    auto [place, hasChangedPlan, hadNoRoom] = m_projects.applyTurn(
-        run.place, {run.questionText, answer.answerText, result.contextPatch, result.planPatch});
+    const auto [place, hasChangedPlan, hadNoRoom] = m_projects.applyTurn(run.place,
+        {.question = run.questionText,
+            .answer = answer.answerText,
+            .contextPatch = result.contextPatch,
+            .planPatch = result.planPatch,
+            .firstTitle =
+                ScreenQuestionHistoryEntry::threadTitle(run.thread.titleText, run.questionText)});
     if (hadNoRoom) answer.answerText = noRoomText();
     if (!requestID) m_services.state.screenAnalysisState.set(answer);
     const bool isAtWork = hasStayed || (place && m_services.memory.atWork.is(place->projectID));
@@ -306,8 +311,6 @@ void ScreenQuestions::finish(const Run& run, const GeminiContextTurnResult& resu
         .model = deepThinkingModelLabel(answer.model, triggerOf(requestID)),
         .didUpdateWorkingContext = true,
         .didUpdatePlan = hasChangedPlan};
-    if (!run.place.selection && !place && hasStayed)
-        place = m_projects.placeForWork(entry.workThreadTitle); // the user's first project
     fileEntry(entry, place);
 
     if (requestID) {

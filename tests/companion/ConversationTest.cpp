@@ -208,6 +208,31 @@ TEST_F(ConversationTest, AQuestionReachesBarHistoryAndProject)
     EXPECT_EQ(state.screenQuestionHistoryEntries().size(), 2);
 }
 
+TEST_F(ConversationTest, ADeletedProjectIsToldOfToNobody)
+{
+    const auto stage = program(gate.signIn("ada@example.org"));
+    auto& companion = *stage->companion;
+    const auto& entries = companion.state().screenQuestionHistoryEntries;
+    const auto ask = [&](const QString& question) {
+        const auto count = entries().size();
+        companion.askScreenQuestion(question);
+        return stage->runUntil([&] { return entries().size() > count; });
+    };
+    for (const bool hadProject : {true, false}) {
+        if (hadProject) companion.projects().addProject({.title = "Letters"}, {});
+        ASSERT_TRUE(ask("Whom is this mail from?"));
+        ASSERT_TRUE(stage->projects().selectedProject());
+        companion.projects().deleteProject(stage->projects().selectedProject()->id);
+        gate.requests.clear();
+        ASSERT_TRUE(ask("What is this?"));
+        const auto asked = std::ranges::find(
+            gate.requests, "quillfern-api/context-turn", &ServiceGate::Request::route);
+        ASSERT_NE(asked, gate.requests.end());
+        EXPECT_FALSE(asked->body.contains("mail")) << hadProject;
+        companion.projects().deleteAllProjects();
+    }
+}
+
 TEST_F(ConversationTest, TheFirstPlanGetsAProject)
 {
     const auto stage = program(gate.signIn("ada@example.org"));
