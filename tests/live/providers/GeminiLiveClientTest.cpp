@@ -102,6 +102,11 @@ TEST_F(GeminiLiveClientTest, TellsOfTheScreenWithTheTextThatFollowsOrWhileTheUse
     client->sendActivityEnd();
     EXPECT_EQ(
         sentInputs(), Events({"activityStart", screen.toStdString(), "hello", "activityEnd"}));
+
+    client->sendText(screen);
+    client->forgetVideoFrame(); // the user has hidden the application
+    client->sendText("hello");
+    EXPECT_EQ(sentInputs(), Events({"activityStart", "hello", "activityEnd"}));
 }
 
 TEST_F(GeminiLiveClientTest, IsReadyForAFrameOnceTheLineHasTakenTheLast)
