@@ -72,7 +72,7 @@ int main(int argc, char** argv)
     const Configuration configuration;
     SystemClock clock;
     HttpClient http;
-    Settings stored(configuration.settingsPath()); // for who is signed in
+    Settings stored(configuration.settingsPath()); // for who is signed in, and what is hidden
     Settings settings; // a tool's choices aren't kept
     settings.set(UserDefaultsKeyCatalog::geminiLiveListeningMode,
         parser.isSet(pushToTalk) ? GeminiLiveListeningMode::PushToTalk
@@ -93,7 +93,7 @@ int main(int argc, char** argv)
     const InstalledApplications installed;
     const RunningApplications running(installed);
     const ScreenCaptureApplicationVisibilitySettings visibility(
-        settings, notifications, installed, running.applications);
+        stored, notifications, installed, running.applications);
     const Permissions permissions;
     CurrentApplicationContextProvider frontApplication(visibility, installed, permissions);
     const GeminiLiveSessionSounds sounds(settings);
