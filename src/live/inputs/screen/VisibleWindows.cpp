@@ -133,22 +133,14 @@ std::set<QString> VisibleWindows::identifiersOf(xcb_window_t window)
 const VisibleWindows::ProcessWindows& VisibleWindows::windowsOf(qint64 process)
 {
     if (!m_windows.empty()) return m_windows[process];
-    const auto topLevels = topLevelWindows(m_connection);
-    const auto attributes =
-        askAll<xcb_get_window_attributes, xcb_get_window_attributes_reply>(m_connection, topLevels);
-    for (size_t index = 0; index < topLevels.size(); ++index) {
-        ProcessWindows& windows = m_windows[processOf(topLevels[index])];
-        windows.all.push_back(topLevels[index]);
-        if (attributes[index] && attributes[index]->map_state == XCB_MAP_STATE_VIEWABLE
-            && !attributes[index]->override_redirect)
-            windows.areOnlyPopups = false;
-    }
-    for (const xcb_window_t managed : clientWindows(m_connection)) {
-        ProcessWindows& windows = m_windows[processOf(managed)];
-        windows.all.push_back(managed);
-        windows.areOnlyPopups = false;
-        const auto owner = idProperty(m_connection, managed, XCB_ATOM_WM_TRANSIENT_FOR);
-        if (processOf(owner) && processOf(owner) != processOf(managed))
+    for (const xcb_window_t window : topLevelWindows(m_connection))
+        m_windows[processOf(window)].all.push_back(window);
+    for (const xcb_window_t window : clientWindows(m_connection)) {
+        ProcessWindows& windows = m_windows[processOf(window)];
+        windows.all.push_back(window);
+        windows.areManaged = true;
+        const auto owner = idProperty(m_connection, window, XCB_ATOM_WM_TRANSIENT_FOR);
+        if (processOf(owner) && processOf(owner) != processOf(window))
             windows.served.push_back(owner);
     }
     return m_windows[process];
@@ -164,6 +156,19 @@ std::set<QString> VisibleWindows::identifiersAmong(const std::vector<xcb_window_
     }
     identifiers.erase(QString());
     return identifiers;
+}
+
+// It has nothing but popups, and they show what is typed into any window.
+bool VisibleWindows::isOfInputMethod(xcb_window_t window)
+{
+    if (isInputPanelOfPlasma(m_connection, window)) return true;
+    const ProcessWindows& windows = windowsOf(processOf(window));
+    if (windows.areManaged) return false;
+    const auto attributes = askAll<xcb_get_window_attributes, xcb_get_window_attributes_reply>(
+        m_connection, windows.all);
+    return std::ranges::none_of(attributes, [](const auto& known) {
+        return known && known->map_state == XCB_MAP_STATE_VIEWABLE && !known->override_redirect;
+    });
 }
 
 std::vector<VisibleWindow> VisibleWindows::onScreen()
@@ -226,17 +231,11 @@ std::vector<VisibleWindow> VisibleWindows::onScreen()
         if (windowProperty(m_connection, window, XCB_ATOM_WM_CLASS).split('\0').value(1)
             == "XScreenSaver")
             previewers.insert(clientOf(window));
-    // What is typed elsewhere shows in the windows of an input method, which has only popups.
-    const auto isInputMethod = [this](xcb_window_t window) {
-        return m_visibility.hidesAnything()
-            && (windowsOf(processOf(window)).areOnlyPopups
-                || isInputPanelOfPlasma(m_connection, window));
-    };
     std::vector<VisibleWindow> visible;
     for (auto& [shown, isFrame, holdsHidden] : topLevels)
         if (isFrame ? shown.content && !holdsHidden
-                    : !previewers.contains(clientOf(shown.window)) && !isInputMethod(shown.window)
-                    && isVisible(shown.window))
+                    : !previewers.contains(clientOf(shown.window)) && isVisible(shown.window)
+                    && !(m_visibility.hidesAnything() && isOfInputMethod(shown.window)))
             visible.push_back(std::move(shown));
     return visible;
 }

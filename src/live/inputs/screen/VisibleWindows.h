@@ -40,7 +40,7 @@ private:
     struct ProcessWindows {
         std::vector<xcb_window_t> all;
         std::vector<xcb_window_t> served; // those of other processes that it shows dialogs for
-        bool areOnlyPopups = true;
+        bool areManaged = false; // some of them
     };
 
     bool decide(xcb_window_t window);
@@ -49,6 +49,7 @@ private:
     const ProcessWindows& windowsOf(qint64 process);
     std::set<QString> identifiersOf(xcb_window_t window);
     std::set<QString> identifiersAmong(const std::vector<xcb_window_t>& windows);
+    bool isOfInputMethod(xcb_window_t window);
 
     xcb_connection_t* m_connection;
     const InstalledApplications& m_installed;
