@@ -133,10 +133,10 @@ void LiveConversation::yieldToTalkKey()
 void LiveConversation::setHandsFreePaused(bool isPaused)
 {
     m_state.isLivePaused.set(isPaused);
+    m_turn.requestedAnswer = std::nullopt; // it may have come and gone in the pause
     if (isPaused) {
         stopVoice();
         m_turn.isOutputSuppressed = true;
-        m_turn.requestedAnswer = std::nullopt;
         m_state.isUserSpeechActive.set(false);
     } else {
         if (!m_turn.isOutputActive) m_turn.isOutputSuppressed = false;

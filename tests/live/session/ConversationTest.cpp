@@ -206,6 +206,29 @@ TEST_F(SessionTest, PausedSessionNeitherHearsNorSpeaks)
     EXPECT_GT(playback.queued, 0);
 }
 
+TEST_F(SessionTest, AResultThatCameInAPauseSwallowsNoLaterAnswer)
+{
+    for (const bool isAnsweredInPause : {false, true}) {
+        SCOPED_TRACE(isAnsweredInPause);
+        goLive();
+        modelSays("A long story", 40s);
+        session->setLivePaused(true);
+        EXPECT_TRUE(session->deepThinking().sendResult("The plan is written"));
+        model().onModelTurnComplete();
+        if (isAnsweredInPause) {
+            modelSays("It is written");
+            model().onModelTurnComplete();
+        }
+        session->setLivePaused(false);
+        EXPECT_EQ(playback.queued, 0);
+        modelSays("What is next?");
+        EXPECT_GT(playback.queued, 0);
+        model().onModelTurnComplete();
+        EXPECT_EQ(phase(), Phase::Listening);
+        session->stop();
+    }
+}
+
 TEST_F(PushToTalkTest, TalkKeyInterruptsAndBracketsTheSpeech)
 {
     goLive();
