@@ -25,6 +25,12 @@ bool HeardWords::areAwaited() const
         || (m_place && !m_place->hasWords && !m_place->answeredAt);
 }
 
+bool HeardWords::isJustAnswered() const
+{
+    return m_place && m_place->answeredAt
+        && m_place->answeredAt->msecsTo(m_clock.now()) < behindAnswer.count();
+}
+
 Task<> HeardWords::arrival(std::stop_token stop)
 {
     m_arrival = {};
@@ -81,9 +87,7 @@ void HeardWords::endAnswer()
 
 void HeardWords::releasePlace()
 {
-    const bool mayWordsFollow = m_place && !m_place->hasWords && m_place->answeredAt
-        && m_place->answeredAt->msecsTo(m_clock.now()) < behindAnswer.count();
-    if (!mayWordsFollow) m_place = std::nullopt;
+    if (!isJustAnswered() || m_place->hasWords) m_place = std::nullopt;
 }
 
 void HeardWords::beginSpeech()

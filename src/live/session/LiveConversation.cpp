@@ -48,6 +48,17 @@ void LiveConversation::beginConnection(QuillfernLiveClient* client)
     m_transcripts.endModelText();
 }
 
+bool LiveConversation::needsConnection() const
+{
+    const Phase phase = m_state.interactionPhase();
+    // Behind the end of a turn only work that goes on elsewhere is waited for.
+    const bool isAnswerAwaited = m_turn.requestedAnswer || m_thinkingIndicator.isPending()
+        || (!m_turn.isOver && (phase == Phase::Thinking || phase == Phase::Searching));
+    return m_speech.hasConnection()
+        && (areWordsAwaited() || isAnswerAwaited || m_turn.isRunning || m_turn.isWorkGoingOn
+            || m_heard.isJustAnswered());
+}
+
 void LiveConversation::end()
 {
     beginConnection(nullptr);

@@ -22,6 +22,8 @@ public:
     // Somebody speaks, or has spoken and their words are still to come.
     bool areWordsAwaited() const { return m_speech.isUnderWay() || m_heard.areAwaited(); }
     Task<> arrivalOfWords(std::stop_token stop) { return m_heard.arrival(stop); }
+    // Somebody speaks or is to be answered on the present connection, which isn't lost.
+    bool needsConnection() const;
     // No more sound follows: what was said until now can be transcribed and answered.
     void endSpeech();
 

@@ -11,6 +11,7 @@ namespace {
 
 constexpr std::chrono::milliseconds interruptionDelay = 3s;
 constexpr double headroomSeconds = 15; // a connection is replaced this long before its end
+constexpr std::chrono::milliseconds longestWaitForAnswer = 10s; // of that
 constexpr int unstableRecoveryCount = 3;
 constexpr auto stabilityTime = 45s;
 
@@ -48,6 +49,7 @@ LiveReconnectCoordinator::LiveReconnectCoordinator(
     LiveSessionState& state, const LiveUsageTracker& usage, Clock& clock, Actions actions)
     : m_state(state)
     , m_usage(usage)
+    , m_clock(clock)
     , m_actions(std::move(actions))
     , m_waiting(clock,
           [this] { m_reconnect.start([this](std::stop_token stop) { return reconnect(stop); }); })
@@ -110,6 +112,12 @@ void LiveReconnectCoordinator::schedule(std::chrono::milliseconds delay, std::ex
 
 Task<> LiveReconnectCoordinator::reconnect(std::stop_token stop)
 {
+    // Before the handle is looked at, for only a newer one knows of the answer.
+    constexpr std::chrono::milliseconds step = 100ms;
+    for (auto left = longestWaitForAnswer / step; left > 0 && m_actions.isConnectionNeeded();
+        --left)
+        co_await m_clock.sleep(step, stop);
+
     const bool canResume = traitsOf(m_state.liveProvider()).resumesHandsFree
         || m_state.listeningMode() != GeminiLiveListeningMode::HandsFree;
     if (m_resumptionHandle && !canResume) {

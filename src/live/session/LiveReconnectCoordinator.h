@@ -13,6 +13,8 @@ bool shouldFallBackToFreshConnection(std::exception_ptr afterResumeError);
 class LiveReconnectCoordinator {
 public:
     struct Actions {
+        // Whether somebody speaks on the present one, or is to be answered there.
+        std::function<bool()> isConnectionNeeded;
         // Replaces the connection. With a handle the provider goes on where it was.
         std::function<Task<>(std::optional<QString> resumptionHandle, std::stop_token)> connect;
         std::function<void(bool isResumed)> reconnected;
@@ -28,7 +30,7 @@ public:
     // These wait and reconnect, unless that is under way already.
     void connectionLost(const QuillfernLiveClientError& error);
     void connectionEnding(std::optional<double> secondsLeft);
-    // At once, and uncounted; for developers.
+    // Without a delay, and uncounted; for developers.
     void forceReconnect(const QString& source, const LiveConnection* connection);
 
     // Forgets what is waiting or running.
@@ -46,6 +48,7 @@ private:
 
     LiveSessionState& m_state;
     const LiveUsageTracker& m_usage;
+    Clock& m_clock;
     const Actions m_actions;
     std::optional<QString> m_resumptionHandle;
     bool m_isResumed = false; // the present connection

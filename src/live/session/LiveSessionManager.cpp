@@ -36,8 +36,9 @@ LiveSessionManager::LiveSessionManager(Services services, LiveSessionInputs inpu
     , m_setupText(
           m_state, m_settings, m_inputs, m_companion, m_services.challenges, m_context, m_usage)
     , m_reconnect(m_state, m_usage, m_services.clock,
-          {.connect = [this](auto handle,
-                          std::stop_token stop) { return connectReplacement(handle, stop); },
+          {.isConnectionNeeded = [this] { return m_conversation.needsConnection(); },
+              .connect = [this](auto handle,
+                             std::stop_token stop) { return connectReplacement(handle, stop); },
               .reconnected = [this](bool isResumed) { completeReconnect(isResumed); },
               .giveUp =
                   [this](

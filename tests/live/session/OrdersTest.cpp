@@ -446,6 +446,17 @@ std::vector<Order> beginningsAndEnds()
         talk.wait(3s);
         talk.acceptConnection(2);
     };
+    const Step isToEndInASecond = [](Talk& talk) {
+        talk.send({{"goAway", {{"timeLeft", "16s"}}}});
+    };
+    const Step givesHandle = [](Talk& talk) {
+        talk.send({{"sessionResumptionUpdate", {{"newHandle", "newest"}, {"resumable", true}}}});
+    };
+    const Step isReplaced = [](Talk& talk) {
+        talk.wait(1s);
+        talk.acceptConnection(2);
+        EXPECT_EQ(talk.received("newest"), talk.hasTalkKey) << "where it can be resumed";
+    };
     return {
         {"OpeningWaitsForWhoSpeaks", 0,
             {wait(3500ms), speaks, wait(600ms), question, answers("Four.")}, exchange, oneAnswer},
@@ -491,7 +502,13 @@ std::vector<Order> beginningsAndEnds()
         {"EndAfterAMereNoise", 0, {speaks, pressesEnd, kept("")}, "", "Thinking Idle"},
         {"TheHourIsOver", OpenAI,
             {types("Hello"), thinks, expires, speaks, thinks, says("Four."), question, ends},
-            "You: Hello | " + exchange, "Thinking Connecting Listening " + oneAnswer, 1}};
+            "You: Hello | " + exchange, "Thinking Connecting Listening " + oneAnswer, 1},
+        {"TheEndIsAnnouncedBeforeAQuestion", Gemini,
+            {isToEndInASecond, speaks, wait(2s), thinks, wait(2s), says("Four."), generated,
+                wait(600ms), question, turnComplete, givesHandle, isReplaced, speaks,
+                words("And three?"), answers("Six.")},
+            exchange + " | You: And three? | Quillfern: Six.",
+            oneAnswer + " Connecting Listening " + oneAnswer}};
 }
 
 struct Play {

@@ -42,6 +42,34 @@ TEST_F(SessionTest, LossAfterAGoAwayDoesNotWaitForItsEnd)
     EXPECT_EQ(clientCount, 2);
 }
 
+TEST_F(SessionTest, AnAnnouncedEndWaitsForAnAnswerWhileThereMayBeOne)
+{
+    const auto answer = [this] {
+        modelSays("The second step");
+        model().onModelTurnComplete();
+    };
+    const struct {
+        std::function<void()> afterSixSeconds;
+        std::chrono::milliseconds wait;
+    } cases[] = {{[] {}, 10s}, {[this] { loseConnection(); }, 6s}, {answer, 7s}};
+    for (const auto& [happen, wait] : cases) {
+        SCOPED_TRACE(wait.count());
+        goLive();
+        const int clients = clientCount;
+        model().onGoAway(60);
+        run(44500ms);
+        userSays("What should I do next?");
+        run(500ms + 5950ms);
+        happen();
+        run(wait - 6s);
+        EXPECT_EQ(clientCount, clients);
+        run(100ms);
+        EXPECT_EQ(clientCount, clients + 1);
+        EXPECT_EQ(status(), Status::Connected);
+        session->stop();
+    }
+}
+
 TEST_F(SessionTest, TimeLeftDecidesWhenToReconnect)
 {
     for (const auto& [secondsLeft, delay] :

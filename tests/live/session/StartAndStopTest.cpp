@@ -170,7 +170,11 @@ TEST_F(SessionTest, GoAwayBeforeGoingLiveIsActedOnAfterwards)
     EXPECT_EQ(session->state().lastErrorMessage(),
         "The Live provider is rotating this connection in about 60 seconds. Reconnecting "
         "automatically.");
-    run(45s);
+    run(45s); // meanwhile the user was invited to speak
+    EXPECT_EQ(clientCount, 1);
+    modelSays("What are you up to?");
+    model().onModelTurnComplete();
+    run(100ms);
     EXPECT_EQ(clientCount, 2);
     EXPECT_EQ(status(), Status::Connected);
 }
