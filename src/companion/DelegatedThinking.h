@@ -13,7 +13,7 @@ public:
     {
     }
 
-    // One at a time. An earlier one that still runs was for a connection that is gone.
+    // One at a time. An earlier one that still runs was for a talk that is over.
     void handleDeepThinkingRequest(const GeminiLiveDeepThinkingRequest& request);
     void cancelLiveDelegatedDeepThinkingTask();
     bool isPlanning() const

@@ -80,7 +80,7 @@ void ScreenQuestions::askScreenQuestion(const QString& text)
 void ScreenQuestions::handleDeepScreenAnalysisRequest(
     const GeminiLiveDeepScreenAnalysisRequest& request)
 {
-    // A reading that still runs was for a connection that is gone.
+    // A reading that still runs was for a talk that is over.
     if (isLoading(m_services.state.screenAnalysisState())) {
         // In a later turn: the model's call is answered first.
         m_refusal.start([this, id = request.id](std::stop_token) -> Task<> {

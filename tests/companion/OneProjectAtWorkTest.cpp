@@ -566,6 +566,33 @@ TEST_F(OneProjectAtWorkTest, ThePlannerChangesThePlanThatItWasAskedToChange)
     expectPlans({{"Blog", "Think Draft Publish"}});
 }
 
+TEST_F(OneProjectAtWorkTest, APlanOutlivesTheConnectionOnWhichItWasAskedFor)
+{
+    const auto hasPlan = [this] { return shownSteps() == "Dig Plant"; };
+    for (const auto& when : {0s, 3s, 4s}) { // lost, connecting, connected
+        SCOPED_TRACE(when.count());
+        resume(add("Garden"));
+        talk("Plan my garden");
+        havePlanned("A garden", newPlan("Garden", "Dig Plant"), PlanPurpose::New);
+        stage->confirmsAtOnce = false;
+        stage->model().onError(QuillfernLiveClientError("Connection lost (code: 1006)"));
+        const auto connect = [&] {
+            stage->run(3s);
+            stage->client->confirmation.resolve(true);
+            stage->run();
+        };
+        if (when == 3s) stage->run(3s);
+        if (when == 4s) connect();
+        gate.release();
+        ASSERT_TRUE(stage->runUntil(hasPlan));
+        if (when < 4s) connect();
+        EXPECT_THAT(stage->client->lastText().toStdString(), HasSubstr("A garden"));
+        EXPECT_EQ(stage->status(), Status::Connected);
+        companion().stopSession();
+        stage->confirmsAtOnce = true;
+    }
+}
+
 TEST_F(OneProjectAtWorkTest, ATalkThatIsBeingSummedUpKeepsItsProject)
 {
     QuillfernProjectSelection other;

@@ -74,7 +74,7 @@ bool DelegatedWork::finish(const QUuid& requestID)
 
 void DelegatedWork::showProgress(Progress phase, const QUuid& requestID)
 {
-    if (!isCurrent(requestID)) return;
+    if (!m_state.isConnected() || !isCurrent(requestID)) return;
     if (phase == Progress::Done || phase == Progress::Failed)
         m_conversation.waitOn();
     else
@@ -86,17 +86,30 @@ void DelegatedWork::showProgress(Progress phase, const QUuid& requestID)
 bool DelegatedWork::sendStatus(const QString& text)
 {
     const QString status = text.trimmed();
-    if (status.isEmpty() || !m_state.isConnected()) return false;
-    m_conversation.client()->sendText(QString::fromUtf8(m_kind.statusTag) + "\n" + status);
-    return true;
+    return !status.isEmpty() && send([this, status] {
+        m_conversation.client()->sendText(QString::fromUtf8(m_kind.statusTag) + "\n" + status);
+    });
 }
 
 bool DelegatedWork::sendResult(const QString& text)
 {
-    if (text.isEmpty() || !m_state.isConnected()) return false;
-    m_conversation.userActed();
-    m_conversation.beginRequest(LiveConversation::RunningAnswer::CutOff);
-    m_conversation.client()->sendText(text);
-    if (m_kind.writesPlan) m_planProtection.schedule(planProtectionTime);
+    return !text.isEmpty() && send([this, text] {
+        m_conversation.userActed();
+        m_conversation.beginRequest(LiveConversation::RunningAnswer::CutOff);
+        m_conversation.client()->sendText(text);
+        if (m_kind.writesPlan) m_planProtection.schedule(planProtectionTime);
+    });
+}
+
+bool DelegatedWork::send(std::function<void()> tell)
+{
+    if (!m_state.isActive()) return false;
+    m_kept.push_back(std::move(tell));
+    if (m_conversation.hasConnection()) sendKept();
     return true;
+}
+
+void DelegatedWork::sendKept()
+{
+    for (const auto& tell : std::exchange(m_kept, {})) tell();
 }

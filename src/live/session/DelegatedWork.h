@@ -6,7 +6,7 @@
 #include <QUuid>
 
 // Work that the live model has done outside the conversation, one piece at a time. The model learns
-// at once whether it has begun, and later what came of it.
+// at once whether it has begun, and later what came of it, if need be on another connection.
 class DelegatedWork {
 public:
     struct Kind {
@@ -24,16 +24,18 @@ public:
     DelegatedWork(const LiveSessionState& state, Clock& clock, LiveConversation& conversation,
         const Kind& kind);
 
-    // For whoever does the work. True when the model still waits for it.
+    // For whoever does the work. True when the talk still waits for it.
     bool finish(const QUuid& requestID);
     bool isCurrent(const QUuid& requestID) const
     {
-        return m_state.isConnected() && m_requestID == requestID;
+        return m_state.isActive() && m_requestID == requestID;
     }
     void showProgress(AdaptiveBarDeepThinkingProgressPhase phase, const QUuid& requestID);
-    // These tell whether the text was sent. The model doesn't answer a status.
+    // These tell whether the text was sent, or is kept for the next connection. The model doesn't
+    // answer a status.
     bool sendStatus(const QString& text);
     bool sendResult(const QString& text);
+    void sendKept();
 
     // What the model is answered; none when the work has begun. `begin` tells whether somebody
     // does it, who may have finished already.
@@ -48,15 +50,18 @@ public:
     // only write it again.
     bool hasJustWrittenPlan() const { return m_planProtection.isPending(); }
     void endPlanProtection() { m_planProtection.cancel(); }
-    // What still runs was asked for on a connection that is gone.
-    void forget() { m_requestID = std::nullopt, m_lastStartedAt = std::nullopt; }
+    // What still runs was asked for in a talk that is over.
+    void forget() { m_requestID = std::nullopt, m_lastStartedAt = std::nullopt, m_kept.clear(); }
 
 private:
+    bool send(std::function<void()> tell); // or keeps it
+
     const LiveSessionState& m_state;
     Clock& m_clock;
     LiveConversation& m_conversation;
     const Kind& m_kind;
     std::optional<QUuid> m_requestID;
     std::optional<QDateTime> m_lastStartedAt;
+    std::vector<std::function<void()>> m_kept;
     DelayedAction m_planProtection;
 };

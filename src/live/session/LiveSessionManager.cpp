@@ -195,12 +195,16 @@ void LiveSessionManager::beginLiveConnection()
             && m_state.isMicrophoneMuted())); // else the talk key is still held
     m_screen.requestFrame();
     m_connection->goLive(m_events);
-    if (m_connection) m_conversation.sendKeptSpeech();
+    if (!m_connection) return;
+    m_conversation.sendKeptSpeech();
+    m_screenAnalysis.sendKept();
+    m_deepThinking.sendKept();
 }
 
 // Leaves no connection behind when it fails.
 Task<> LiveSessionManager::connectReplacement(std::optional<QString> handle, std::stop_token stop)
 {
+    m_conversation.loseConnection(); // what comes from now on waits for the next one
     const QString plan = m_context.currentTodoPlanSummaryText();
     co_await m_companion.lookForNews(stop);
     // A resumed model would go on with the old plan.
@@ -211,8 +215,6 @@ Task<> LiveSessionManager::connectReplacement(std::optional<QString> handle, std
     if (stop.stop_requested()) throw Cancelled{}; // by somebody who was asked
 
     m_opening.cancel();
-    m_screenAnalysis.forget();
-    m_deepThinking.forget();
     m_conversation.beginConnection(nullptr);
     m_conversation.setPhase(Phase::Connecting);
     m_connection = nullptr;

@@ -350,7 +350,7 @@ TEST_F(SessionTest, StateFollowsTheTalkForWhoeverShowsIt)
     EXPECT_FALSE(session->state().sharedScreen());
 }
 
-TEST_F(SessionTest, DelegatedWorkIsDoneOncePerConnection)
+TEST_F(SessionTest, DelegatedWorkIsDoneOnePieceAtATime)
 {
     const GeminiLiveDeepScreenAnalysisRequest first{QUuid::createUuid(), "Read this", {}};
     const auto ask = [this](const GeminiLiveDeepScreenAnalysisRequest& request) {
@@ -372,7 +372,8 @@ TEST_F(SessionTest, DelegatedWorkIsDoneOncePerConnection)
     EXPECT_EQ(client->lastText(), "[quillfern delegated screen analysis status]\nStill reading");
     loseConnection();
     run(3s);
-    EXPECT_FALSE(session->screenAnalysis().isCurrent(first.id));
+    EXPECT_EQ(ask({QUuid::createUuid(), "Again", {}}), "analysis_in_flight");
+    EXPECT_TRUE(session->screenAnalysis().finish(first.id));
     EXPECT_EQ(ask(first), "analysis_started");
     EXPECT_EQ(companion.workBegun, 3);
     session->setLivePaused(true);

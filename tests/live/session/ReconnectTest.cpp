@@ -249,6 +249,29 @@ TEST_F(PushToTalkTest, WhatIsSaidDuringAReconnectReachesTheNewConnection)
     }
 }
 
+TEST_F(SessionTest, WhatCameOfWorkMeanwhileIsToldOnTheNewConnection)
+{
+    for (const auto& when : {0s, 3s}) { // still lost, already connecting
+        goLive();
+        const GeminiLiveDeepThinkingRequest request{.id = QUuid::createUuid()};
+        companion.takesWork = true;
+        model().onToolCall(request);
+        confirmsAtOnce = false;
+        loseConnection();
+        run(when);
+        EXPECT_TRUE(session->deepThinking().finish(request.id));
+        EXPECT_TRUE(session->deepThinking().sendResult("The plan is written"));
+        run(3s - when);
+        EXPECT_TRUE(client->texts.isEmpty());
+        client->confirmation.resolve(true);
+        run();
+        EXPECT_EQ(client->texts, QStringList("The plan is written"));
+        EXPECT_EQ(phase(), Phase::Thinking);
+        session->stop();
+        confirmsAtOnce = true;
+    }
+}
+
 TEST_F(SessionTest, StopReachesAReconnectThatWaits)
 {
     goLive();
