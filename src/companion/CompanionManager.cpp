@@ -44,7 +44,7 @@ CompanionManager::CompanionManager(CompanionSurroundings surroundings)
     , m_listening(m_services)
     , m_screenQuestions(m_services, m_projects)
     , m_planning(m_services, m_projects, m_challengeProjects, m_liveMode)
-    , m_thinking(m_services, m_projects, m_planning)
+    , m_thinking(m_services, m_recorder, m_projects, m_planning)
     , m_guidedProjects(m_services, m_projects, m_challengeProjects, m_liveMode, *m_barWindows)
 {
     deleteLegacyLocalStorageFiles();

@@ -148,19 +148,16 @@ DelegatedThinking::Summary DelegatedThinking::apply(
     const bool hasDetail = !result.detailText.trimmed().isEmpty();
     const QString answer =
         firstCharacters((hasAnswer ? result.answerText : result.detailText).trimmed(), 900);
-    const auto landing = m_projects.applyTurn(request.place,
+    m_projects.applyTurn(request.place,
         {request.questionText, answer,
             deepThinkingAnswerContextPatch(result.contextPatch, answer, result.verification)});
-    if (landing.place) {
-        const QString whole = result.answerText.trimmed();
-        const auto detail =
-            readableDetailText(detailBeyond(whole, result), result.verification, 16000);
-        m_projects.keepAnswer(*landing.place,
-            {.kind = QuillfernProjectMessageKind::UserText, .text = request.questionText},
-            {.kind = QuillfernProjectMessageKind::AssistantText,
-                .text = whole + "\n\n" + detail.value_or(QString()),
-                .metadata = {{"model", result.model}}});
-    }
+    const QString whole = result.answerText.trimmed();
+    const auto detail = readableDetailText(detailBeyond(whole, result), result.verification, 16000);
+    m_recorder.keepAnswer(request.place,
+        {.role = QuillfernProjectMessageRole::Assistant,
+            .kind = QuillfernProjectMessageKind::AssistantText,
+            .text = whole + "\n\n" + detail.value_or(QString()),
+            .metadata = {{"model", result.model}}});
     return {answer,
         deepThinkingAnswerDetailText(hasDetail ? result.detailText : answer, result.verification),
         result.model, sourceCount(result.verification), PlanOutcome::None,

@@ -5,9 +5,10 @@
 // Has the planner work out what the live model can't answer at once, and hands it the result.
 class DelegatedThinking {
 public:
-    DelegatedThinking(
-        const CompanionServices& services, CompanionProjects& projects, ProjectPlanning& planning)
+    DelegatedThinking(const CompanionServices& services, SessionRecorder& recorder,
+        CompanionProjects& projects, ProjectPlanning& planning)
         : m_services(services)
+        , m_recorder(recorder)
         , m_projects(projects)
         , m_planning(planning)
     {
@@ -56,6 +57,7 @@ private:
     static QString resultText(const QString& question, const Summary& summary);
 
     const CompanionServices& m_services;
+    SessionRecorder& m_recorder;
     CompanionProjects& m_projects;
     ProjectPlanning& m_planning;
     std::optional<GeminiLiveDeepThinkingRequest> m_request; // while it runs

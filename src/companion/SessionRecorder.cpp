@@ -100,11 +100,13 @@ bool SessionRecorder::goOnInProjectAtWork()
     const auto& lastLine = m_services.session.state().fullSessionTranscript().lastEntry;
     const qint64 arrivalLineID = lastLine ? lastLine->id + 1 : 0;
     qint64 firstLineID = arrivalLineID;
+    Messages answers;
     if (comesAlong) {
         firstLineID = m_parts.back().firstLineID;
+        answers = std::move(m_parts.back().answers);
         m_parts.pop_back();
     }
-    beginProjectLiveRun(firstLineID, arrivalLineID);
+    beginProjectLiveRun(firstLineID, arrivalLineID, std::move(answers));
     saveDraft();
     return comesAlong;
 }
@@ -124,7 +126,19 @@ std::vector<QuillfernProjectSelection> SessionRecorder::placesOfSession() const
     return places;
 }
 
-void SessionRecorder::beginProjectLiveRun(qint64 firstLineID, qint64 arrivalLineID)
+void SessionRecorder::keepAnswer(const WorkPlace& asked, const QuillfernProjectMessage& answer)
+{
+    if (m_parts.empty()) return;
+    Part* part = &m_parts.back(); // unless it was asked for in one that hasn't come along
+    for (Part& former : m_parts)
+        if (asked.selection && former.place.projectID == asked.selection->projectID) part = &former;
+    const auto& lastLine = m_services.session.state().fullSessionTranscript().lastEntry;
+    part->answers.emplace(lastLine ? lastLine->id : 0, answer);
+    saveDraft();
+}
+
+void SessionRecorder::beginProjectLiveRun(
+    qint64 firstLineID, qint64 arrivalLineID, Messages answers)
 {
     const auto place = m_services.memory.atWork.selection();
     if (!place) return;
@@ -140,7 +154,7 @@ void SessionRecorder::beginProjectLiveRun(qint64 firstLineID, qint64 arrivalLine
         .updatedAt = now};
     m_services.memory.projects.addLiveRun(run);
     m_services.memory.projects.recordSessionActivity(place->projectID, place->sessionID, now);
-    m_parts.push_back({*place, run.id, firstLineID, arrivalLineID, {}});
+    m_parts.push_back({*place, run.id, firstLineID, arrivalLineID, std::move(answers), {}});
     m_isRunOpen = true;
     m_services.storage.syncProjectLiveRunStart(run, *place);
 }
@@ -231,11 +245,13 @@ std::vector<QuillfernProjectMessage> SessionRecorder::transcriptOfPart(
     std::size_t at, const std::vector<GeminiLiveTranscriptEntry>& lines) const
 {
     const bool isLast = at + 1 == m_parts.size();
-    std::vector<QuillfernProjectMessage> messages;
+    Messages messages;
     for (const auto& line : lines)
         if (line.id >= m_parts[at].firstLineID && (isLast || line.id < m_parts[at + 1].firstLineID))
-            messages.push_back(transcriptMessage(line));
-    return messages;
+            messages.emplace(line.id, transcriptMessage(line));
+    messages.insert(m_parts[at].answers.begin(), m_parts[at].answers.end());
+    const auto inOrder = messages | std::views::values;
+    return {inOrder.begin(), inOrder.end()};
 }
 
 bool SessionRecorder::isSummedUpIn(

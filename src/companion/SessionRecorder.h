@@ -26,6 +26,10 @@ public:
     // Where the session was before, the latest first.
     std::vector<QuillfernProjectSelection> placesOfSession() const;
 
+    // A thought-out answer, which is longer than what is said of it. It is stored with the talk
+    // that asked for it: before that, a new project would no longer be taken for one.
+    void keepAnswer(const WorkPlace& asked, const QuillfernProjectMessage& answer);
+
     // Gives a project and its session their first names.
     void nameIfUntitled(
         const QuillfernProjectSelection& place, const QString& title, QDateTime now);
@@ -36,16 +40,19 @@ public:
     void forgetUser();
 
 private:
+    using Messages = std::multimap<qint64, QuillfernProjectMessage>; // by their place in the talk
+
     // A session is kept in parts, one for each project that it ran in.
     struct Part {
         QuillfernProjectSelection place;
         QUuid runID;
         qint64 firstLineID = 0; // of the transcript
         qint64 arrivalLineID = 0; // what was said before has come along
+        Messages answers; // behind the line with that id
         std::optional<QDateTime> endedAt;
     };
 
-    void beginProjectLiveRun(qint64 firstLineID, qint64 arrivalLineID);
+    void beginProjectLiveRun(qint64 firstLineID, qint64 arrivalLineID, Messages answers = {});
     void endProjectLiveRun(const QString& endReason, const Json& properties);
     void recordFinishedSessionInProjects(const GeminiLiveSessionHistoryEntry& entry);
     std::vector<QuillfernProjectMessage> transcriptOfPart(

@@ -398,6 +398,10 @@ TEST_F(ConversationTest, AnInterruptedTalkIsFoundAtTheNextStart)
             return !stage->companion->session().state().latestOutputTranscript().isEmpty();
         }));
         stage->run(3s);
+        EXPECT_TRUE(type(*stage, "compare two databases", ""));
+        ASSERT_TRUE(stage->runUntil([&] {
+            return stage->companion->memory().workingContext.promptText().contains("Deep Thinking");
+        }));
     }
     for (int start = 0; start < 2; ++start) { // the second one finds it on the server
         const auto stage = program(ada, path);
@@ -410,6 +414,7 @@ TEST_F(ConversationTest, AnInterruptedTalkIsFoundAtTheNextStart)
         EXPECT_EQ(
             textsOf(*stage, QuillfernProjectMessageKind::LiveTranscript).count("remember the milk"),
             1);
+        EXPECT_EQ(textsOf(*stage, QuillfernProjectMessageKind::AssistantText).size(), 1);
         finish(*stage);
     }
 

@@ -78,6 +78,44 @@ TEST_F(EarlierWorkTest, IsToldBesideAQuestionThatCameBetween)
     expectPlans({{"Birthday dinner", "Ask* Cook Serve"}, {"Disk error", ""}});
 }
 
+TEST_F(EarlierWorkTest, IsToldBehindALongAnswerWhichComesAlong)
+{
+    gate.answeredRoutes["quillfern-api/project-plan"] =
+        R"({"mode": "answer", "model": "model", "answer_text": "The small one."})";
+    for (const bool isAnsweredLater : {false, true}) {
+        SCOPED_TRACE(isAnsweredLater);
+        workOnDinner();
+        pressStart();
+        talk("Compare two databases");
+        if (isAnsweredLater) gate.heldRoute = "quillfern-api/project-plan";
+        stage->model().onToolCall(GeminiLiveDeepThinkingRequest{
+            .id = QUuid::createUuid(), .questionText = "Which database?"});
+        const auto isAnswered = [&] {
+            return !stage->client->texts.filter("Which database?").empty();
+        };
+        if (!isAnsweredLater) ASSERT_TRUE(stage->runUntil(isAnswered));
+        stage->model().onError(QuillfernLiveClientError("Connection lost (code: 1006)"));
+        stage->run(13s);
+        EXPECT_THAT(told(), HasSubstr("\"Birthday dinner\", last on"));
+        talk("Let us go on with the dinner");
+        show("Birthday dinner", "Ask* Cook Serve");
+        EXPECT_TRUE(companion().memory().atWork.is(dinner.projectID));
+        if (isAnsweredLater) {
+            gate.release();
+            ASSERT_TRUE(stage->runUntil(isAnswered));
+        }
+        companion().stopSession();
+        QStringList texts;
+        for (const auto& message : stage->projects().messagesForSession(dinner.sessionID))
+            if (message.kind != QuillfernProjectMessageKind::PlanUpdate) texts += message.text;
+        QStringList expected{
+            "Compare two databases", "Very well.", "Let us go on with the dinner", "Very well."};
+        expected.insert(isAnsweredLater ? 4 : 2, "The small one.");
+        EXPECT_EQ(texts.join('\n').toStdString(), expected.join('\n').toStdString());
+        EXPECT_EQ(stage->projects().projects().size(), 1);
+    }
+}
+
 TEST_F(EarlierWorkTest, IsToldWithItsDecisionsBesideALongSummary)
 {
     workOnDinner("Ask* Cook Serve");

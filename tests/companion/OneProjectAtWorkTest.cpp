@@ -515,6 +515,24 @@ TEST_F(OneProjectAtWorkTest, AnAnswerGoesWhereItWasAskedFor)
     expectPlans(video);
 }
 
+TEST_F(OneProjectAtWorkTest, AThoughtOutAnswerStaysInThePartOfTheTalkThatAskedForIt)
+{
+    resume(add("Blog", "Draft Publish"));
+    talk("Which database?");
+    holdAnswer("project-plan",
+        {{"mode", "answer"}, {"model", "model"}, {"answer_text", "The small one."}}, [&] {
+            stage->model().onToolCall(
+                GeminiLiveDeepThinkingRequest{QUuid::createUuid(), "Which database?"});
+        });
+    show("Video", "Write Record");
+    talk("Now the video");
+    gate.release();
+    ASSERT_TRUE(stage->runUntil([&] { return !stage->client->texts.empty(); }));
+    companion().stopSession();
+    EXPECT_EQ(whereIs("The small one."), QStringList("Blog"));
+    EXPECT_EQ(whereIs("Now the video"), QStringList("Video"));
+}
+
 TEST_F(OneProjectAtWorkTest, AQuestionTakesAlongThePlanThatItWasAskedOf)
 {
     const auto other = add("Other", "Sing Dance");

@@ -197,6 +197,7 @@ TEST_F(PlanningTest, TheLiveModelHasAPlanDrawnUp)
         return stage->client->texts.filter("[quillfern delegated deep thinking result]").size();
     };
 
+    stage->model().onInputTranscript("Build a small blog");
     ask(GeminiLiveDeepThinkingIntent::Plan);
     EXPECT_TRUE(isThinking());
     ASSERT_TRUE(stage->runUntil([&] { return resultIsSent() == 1; }));
@@ -213,24 +214,25 @@ TEST_F(PlanningTest, TheLiveModelHasAPlanDrawnUp)
     // The next card takes an answer's place.
     ask(GeminiLiveDeepThinkingIntent::Answer);
     ASSERT_TRUE(stage->runUntil([&] { return resultIsSent() == 2; }));
-    const auto messages =
-        stage->projects().messagesForSession(*stage->projects().selectedSessionID());
-    ASSERT_GE(messages.size(), 2);
-    EXPECT_EQ(messages[messages.size() - 2].text, "Build a small blog");
-    EXPECT_EQ(messages.back().kind, QuillfernProjectMessageKind::AssistantText);
-    EXPECT_TRUE(messages.back().text.startsWith(*stage->shown().content.card.bodyText));
+    const QString shown = *stage->shown().content.card.bodyText;
 
     // After the session nobody waits any more, and the bar stays away.
     ask(GeminiLiveDeepThinkingIntent::Answer);
     EXPECT_TRUE(isThinking());
     stage->companion->stop();
+    const auto messages =
+        stage->projects().messagesForSession(*stage->projects().selectedSessionID());
+    ASSERT_GE(messages.size(), 2);
+    EXPECT_EQ(messages[messages.size() - 2].text, "Build a small blog");
+    EXPECT_EQ(messages.back().kind, QuillfernProjectMessageKind::AssistantText);
+    EXPECT_TRUE(messages.back().text.startsWith(shown));
     EXPECT_FALSE(stage->shown().position.isVisible);
     int turns = 0;
     stage->runUntil([&] { return ++turns > 300 || stage->shown().position.isVisible; });
     EXPECT_FALSE(stage->shown().position.isVisible);
 }
 
-// Also what the card has no room for.
+// Also what the card has no room for, and where it was given in the talk.
 TEST_F(PlanningTest, AThoughtOutAnswerIsKeptWhole)
 {
     const std::string answer(1600, 'a');
@@ -244,18 +246,29 @@ TEST_F(PlanningTest, AThoughtOutAnswerIsKeptWhole)
     const auto stage = loadedProgram();
     stage->companion->startLiveMode();
     stage->run();
-    const auto& messages = stage->projects().messages;
+    std::vector<std::string> expected;
     for (const auto& [given, kept] : {std::pair(detail, answer + "\n\n" + detail),
              std::pair(answer, answer), std::pair(std::string(), answer)}) {
         beyond = given;
-        const auto before = messages().size();
         stage->run(3s);
+        stage->model().onInterrupted(); // the last answer
+        stage->model().onInputTranscript("Which one?");
+        stage->model().onOutputTranscript("One moment.");
+        stage->model().onModelTurnComplete();
         stage->model().onToolCall(GeminiLiveDeepThinkingRequest{.id = QUuid::createUuid(),
             .questionText = "Which one?",
             .intent = GeminiLiveDeepThinkingIntent::Answer});
-        ASSERT_TRUE(stage->runUntil([&] { return messages().size() == before + 2; }));
-        EXPECT_EQ(messages().back().text.toStdString(), kept);
+        expected.insert(expected.end(), {"Which one?", "One moment.", kept});
+        ASSERT_TRUE(stage->runUntil(
+            [&] { return stage->client->texts.size() == qsizetype(expected.size() / 3); }));
     }
+    EXPECT_TRUE(stage->projects().messages().empty());
+    stage->companion->stop();
+    std::vector<std::string> texts;
+    for (const auto& message :
+        stage->projects().messagesForSession(*stage->projects().selectedSessionID()))
+        texts.push_back(message.text.toStdString());
+    EXPECT_EQ(texts, expected);
 }
 
 TEST_F(PlanningTest, ALinkedProjectTakesTheSessionThatRuns)
