@@ -28,7 +28,7 @@ struct Panels : PanelStage {
     HistoryPanelManager history{panelServices()};
     ChallengePanelManager challenges{panelServices()};
     StartProjectPanelManager startProject{panelServices()};
-    OnboardingPanelManager onboarding{panelServices(), [] { }, [] { }};
+    OnboardingPanelManager onboarding{panelServices(), [] { }, [] { }, [] { }};
 };
 
 // Until the page has drawn a frame with its contents.

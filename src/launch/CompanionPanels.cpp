@@ -10,7 +10,7 @@ CompanionPanels::CompanionPanels(
               .showHistory = [this](HistoryPanelTab tab) { m_history.show(tab); },
               .showChallenges = [this] { m_challenges.show(); }})
     , m_onboarding(
-          m_services, [this] { m_menuBar.showPanel(); }, std::move(quitAndReopen))
+          m_services, [this] { m_menuBar.showPanel(); }, services.quit, std::move(quitAndReopen))
     , m_startProject(m_services)
     , m_history(m_services)
     , m_challenges(m_services)

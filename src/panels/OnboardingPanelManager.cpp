@@ -8,7 +8,8 @@ using namespace std::chrono_literals;
 using Step = OnboardingStep;
 
 OnboardingPanelManager::OnboardingPanelManager(const PanelServices& services,
-    std::function<void()> onCompleted, std::function<void()> quitAndReopen)
+    std::function<void()> onCompleted, std::function<void()> quit,
+    std::function<void()> quitAndReopen)
     : m_services(services)
     , m_page(
           "onboarding/state", [this] { return toJson(pageState()); }, services.appearance,
@@ -22,7 +23,7 @@ OnboardingPanelManager::OnboardingPanelManager(const PanelServices& services,
     };
     m_completion.onFinished = [this] { closePanel(); };
     m_completion.onCompleted = std::move(onCompleted);
-    answerPage(std::move(quitAndReopen));
+    answerPage(std::move(quit), std::move(quitAndReopen));
 
     const CompanionState& companion = services.companion.state();
     const BetaAccessManager& account = services.account;
@@ -142,7 +143,8 @@ bool OnboardingPanelManager::isAskingForPermissions() const
 
 // What the page asks for
 
-void OnboardingPanelManager::answerPage(std::function<void()> quitAndReopen)
+void OnboardingPanelManager::answerPage(
+    std::function<void()> quit, std::function<void()> quitAndReopen)
 {
     m_contentHeight.follow(
         m_page,
@@ -174,6 +176,7 @@ void OnboardingPanelManager::answerPage(std::function<void()> quitAndReopen)
         m_firstProject.forgetChoice();
         m_completion.finishOnboarding(OnboardingCompletionHandoff::BrowseTemplates);
     });
+    on("quit", std::move(quit));
     on("quitAndReopen", std::move(quitAndReopen));
 
     m_page.on("requestPermission", [this](const Json& payload) {

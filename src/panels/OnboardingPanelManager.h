@@ -12,7 +12,7 @@ public:
     // `onCompleted` is called when onboarding ends without a session, `quitAndReopen` when the
     // program has to start anew.
     OnboardingPanelManager(const PanelServices& services, std::function<void()> onCompleted,
-        std::function<void()> quitAndReopen);
+        std::function<void()> quit, std::function<void()> quitAndReopen);
 
     // Without a step, at the one where the user was. While the panel gives way to the first
     // session it is left alone.
@@ -25,7 +25,7 @@ public:
     void movePanelAside();
 
 private:
-    void answerPage(std::function<void()> quitAndReopen);
+    void answerPage(std::function<void()> quit, std::function<void()> quitAndReopen);
     void moveForward();
     void moveBack();
     void requestPermission(const QString& kind);

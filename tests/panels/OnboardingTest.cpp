@@ -61,7 +61,7 @@ protected:
                 .notifications = stage.notifications,
                 .settings = stage.settings,
                 .clock = stage.clock},
-            [this] { ++completed; }, [this] { ++relaunched; });
+            [this] { ++completed; }, [this] { ++quits; }, [this] { ++relaunched; });
         stage.run();
     }
 
@@ -136,6 +136,7 @@ protected:
     const QuillfernPalette palette{looks};
     LiveCompanionStage stage{ada, address};
     int completed = 0;
+    int quits = 0;
     int relaunched = 0;
     std::optional<OnboardingPanelManager> onboarding;
     Process picom;
@@ -177,6 +178,8 @@ TEST_F(OnboardingTest, LeadsThroughItsSteps)
     EXPECT_EQ(step(), "signIn");
     post("moveForward");
     EXPECT_EQ(step(), "signIn");
+    post("quit");
+    EXPECT_EQ(quits, 1);
     stage.signIn(ada);
     EXPECT_EQ(step(), "promise");
     EXPECT_EQ(state()["userRole"], Json({{"selectedRoleId", nullptr}, {"otherDetail", ""}}))

@@ -28,6 +28,7 @@ export function SignIn({ state: { beta, canMoveForward } }: { state: OnboardingS
                 words={beta.email}
                 foot={
                     <>
+                        <Quit />
                         <span class="grow" />
                         <Continue isEnabled={canMoveForward} />
                     </>
@@ -39,9 +40,12 @@ export function SignIn({ state: { beta, canMoveForward } }: { state: OnboardingS
             title={text("onboarding.signIn")}
             words={beta.errorMessage ? null : text("onboarding.signIn.words")}
             foot={
-                <Button look="main wide" onClick={() => post("startSignIn")}>
-                    {text("signIn")}
-                </Button>
+                <>
+                    <Quit />
+                    <Button look="main wide" onClick={() => post("startSignIn")}>
+                        {text("signIn")}
+                    </Button>
+                </>
             }
         >
             {beta.errorMessage && (
@@ -50,5 +54,14 @@ export function SignIn({ state: { beta, canMoveForward } }: { state: OnboardingS
                 </Notice>
             )}
         </Page>
+    );
+}
+
+// The settings have it, too, but open only when the first windows are done.
+function Quit() {
+    return (
+        <Button look="plain" onClick={() => post("quit")}>
+            {text("settings.quit")}
+        </Button>
     );
 }
