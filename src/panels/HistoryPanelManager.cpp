@@ -35,6 +35,9 @@ HistoryPanelManager::HistoryPanelManager(const PanelServices& services)
         isLoading.observeChanges(refresh),
         services.account.isGoogleSignedIn.observeChanges([this](bool isSignedIn) {
             if (!isSignedIn) forgetUser();
+        }),
+        services.engine.places().panels.observeChanges([this](const auto&) {
+            if (!m_panel.isVisible()) m_services.companion.bar().change(comeBackFromProjects);
         })};
 }
 

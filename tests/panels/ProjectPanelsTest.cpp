@@ -274,6 +274,34 @@ TEST_F(ProjectPanelsTest, TheHistoryFollowsWhatItShows)
     loaded("history");
 }
 
+TEST_F(ProjectPanelsTest, WhoCameFromTheBarFindsItThereAgain)
+{
+    const auto stage = program();
+    AdaptiveBarManager& bar = stage->companion->bar();
+    HistoryPanelManager history(stage->panelServices());
+    QObject::connect(&stage->notifications, &Notifications::quillfernShowHistoryPanel,
+        [&](HistoryPanelTab tab) { history.show(tab); });
+    stage->companion->liveMode().showAdaptiveBar();
+    const std::function<void()> ways[] = {
+        [&] { ask(loaded("history"), "history/close"); },
+        [&] { panel("history")->close(); }, // as the window manager does
+        [&] { ask(loaded("history"), "history/startProject"); },
+    };
+    for (const auto& close : ways) {
+        bar.openProjectHistory();
+        EXPECT_TRUE(isVisible("history"));
+        EXPECT_FALSE(stage->shown().position.isVisible);
+        close();
+        EXPECT_FALSE(isVisible("history"));
+        EXPECT_TRUE(stage->shown().position.isVisible);
+    }
+    bar.openProjectHistory();
+    stage->companion->liveMode().showAdaptiveBar(); // from the tray
+    bar.closeFromSideControl();
+    ask(loaded("history"), "history/close");
+    EXPECT_FALSE(stage->shown().position.isVisible) << "the user has closed it";
+}
+
 TEST_F(ProjectPanelsTest, ATaskIsGoneOnWithInTheBar)
 {
     const auto stage = program();

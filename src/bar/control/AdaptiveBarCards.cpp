@@ -464,6 +464,12 @@ void openScreenQuestionPrompt(AdaptiveBarState& state)
 void hideAndReset(AdaptiveBarState& state)
 {
     state.position.isVisible = false;
+    state.isAwayForProjects = false;
     state.content.mode = Mode::Minimized;
     resetAllButPlan(state);
+}
+
+void comeBackFromProjects(AdaptiveBarState& state)
+{
+    if (std::exchange(state.isAwayForProjects, false)) reveal(state);
 }

@@ -69,3 +69,5 @@ void resetToIdleMinimized(AdaptiveBarState& state);
 void openScreenQuestionPrompt(AdaptiveBarState& state);
 // Empties the bar and takes it away.
 void hideAndReset(AdaptiveBarState& state);
+// Whoever has gone from the bar to the projects is done there.
+void comeBackFromProjects(AdaptiveBarState& state);

@@ -368,7 +368,10 @@ void AdaptiveBarManager::openProjectRoute()
 
 void AdaptiveBarManager::showProjects()
 {
-    change(hideAndReset);
+    change([](AdaptiveBarState& state) {
+        hideAndReset(state);
+        state.isAwayForProjects = true;
+    });
     Q_EMIT m_services.notifications.quillfernShowHistoryPanel(HistoryPanelTab::Projects);
 }
 

@@ -195,6 +195,7 @@ struct AdaptiveBarState {
     bool shouldHideOverlayAfterEndingLiveSession = false; // nothing reads it yet
     bool pendingQuickActionHasObservedResponseActivity = false;
     bool hasUserPlacedPanel = false;
+    bool isAwayForProjects = false; // until the user has looked at them
     std::optional<AdaptiveBarOnboardingPresentationKind> onboardingPresentationKind;
 
     bool operator==(const AdaptiveBarState&) const = default;
