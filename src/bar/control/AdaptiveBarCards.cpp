@@ -170,6 +170,11 @@ void applyTodoPlanDirective(
     AdaptiveBarPlanModel& plan = state.plan;
     const GeminiLiveTodoPlan& next = *directive.plan;
     if (origin == PlanOrigin::Live && !plan.isPlanRestoredForResume && isShown(plan, next)) return;
+    if (std::exchange(state.isAskedOnPlan, false)
+        && state.content.selectedSurface == AdaptiveBarSurfaceTab::Transcript) {
+        state.content.userSelectedSurface = false; // the words have opened it, not the user
+        state.content.unreadSurfaceTabs.insert(AdaptiveBarSurfaceTab::Transcript);
+    }
     const bool isMinimized = state.content.mode == Mode::Minimized;
     const bool isKnown = hasCommonTask(plan.planTasks, next.tasks);
     const bool isFirstPlan = !hasPlanOrSteps(state) && !next.tasks.empty();
@@ -331,7 +336,8 @@ void presentScreenQuestionAnswer(
     AdaptiveBarState& state, const AdaptiveBarScreenQuestionAnswerPreview& answer)
 {
     const QString identity = answer.questionText.trimmed();
-    const bool isNewQuestion = state.selectedSurfaceScreenQuestionIdentity != identity;
+    const bool isNewQuestion =
+        answer.isLoading || state.selectedSurfaceScreenQuestionIdentity != identity;
     state.selectedSurfaceScreenQuestionIdentity = identity;
     closeMinimizedExtras(state);
     unpinRichCard(state);
@@ -438,6 +444,7 @@ void resetBarContent(AdaptiveBarState& state)
     content.returnedQuestion = std::nullopt;
     content.deepThinkingProgress = std::nullopt;
     state.pendingQuickActionHasObservedResponseActivity = false;
+    state.isAskedOnPlan = false;
     selectCurrentSurface(state, SurfaceSelection::NewContent);
 }
 

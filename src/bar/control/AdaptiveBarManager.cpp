@@ -209,6 +209,7 @@ bool AdaptiveBarManager::sendComposerMessage(const QString& text)
         if (state().liveControl.isLivePaused
             || !m_services.liveSession.requests().sendTypedPrompt(text))
             return false;
+        change(noteTypedRequest);
         recordMessage(text, state().content.textPromptMode);
         return true;
     }

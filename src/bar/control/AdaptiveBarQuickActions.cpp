@@ -25,6 +25,7 @@ void beginQuickAction(AdaptiveBarState& state, const GeminiLiveAdaptiveBarQuickA
     state.liveControl.isThinking = true;
     state.liveControl.isSearching = false;
     state.liveControl.isSpeaking = false;
+    noteTypedRequest(state);
 }
 
 void cancelQuickAction(AdaptiveBarState& state)

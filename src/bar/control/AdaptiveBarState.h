@@ -194,6 +194,7 @@ struct AdaptiveBarState {
     std::optional<AdaptiveBarMode> modeBeforeIdleAutoEndWarning;
     bool shouldHideOverlayAfterEndingLiveSession = false; // nothing reads it yet
     bool pendingQuickActionHasObservedResponseActivity = false;
+    bool isAskedOnPlan = false; // by typing or a chip, and the plan is as it was
     bool hasUserPlacedPanel = false;
     bool isAwayForProjects = false; // until the user has looked at them
     std::optional<AdaptiveBarOnboardingPresentationKind> onboardingPresentationKind;

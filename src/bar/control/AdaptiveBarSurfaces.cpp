@@ -58,6 +58,13 @@ void selectSurfaceByUser(AdaptiveBarState& state, Tab tab)
     state.content.unreadSurfaceTabs.erase(tab);
     state.content.userSelectedSurface = true;
     state.selectedSurfaceContentKind = currentSurfaceContentKind(state);
+    state.isAskedOnPlan = false;
+}
+
+void noteTypedRequest(AdaptiveBarState& state)
+{
+    state.isAskedOnPlan =
+        state.content.mode != Mode::Minimized && state.content.selectedSurface == Tab::Plan;
 }
 
 void minimize(AdaptiveBarState& state)
@@ -185,8 +192,13 @@ void updateLiveTranscriptEntries(
             std::nullopt; // the next session counts anew
     selectCurrentSurface(state);
     // Now shows what was said last, the plan doesn't.
-    if (isAnswer && state.content.selectedSurface == Tab::Plan)
+    if (!isAnswer || state.content.selectedSurface != Tab::Plan) return;
+    if (state.isAskedOnPlan) {
+        selectSurfaceByUser(state, Tab::Transcript);
+        state.isAskedOnPlan = true; // the plan may still change
+    } else {
         state.content.unreadSurfaceTabs.insert(Tab::Transcript);
+    }
 }
 
 void setTranscriptExpanded(AdaptiveBarState& state, bool isExpanded)

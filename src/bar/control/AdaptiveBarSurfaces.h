@@ -16,6 +16,9 @@ void selectSurface(AdaptiveBarState& state, SurfaceContentKind kind,
 void selectCurrentSurface(
     AdaptiveBarState& state, SurfaceSelection selection = SurfaceSelection::Ordinary);
 void selectSurfaceByUser(AdaptiveBarState& state, AdaptiveBarSurfaceTab tab);
+// The user has typed something or pressed a chip. Whoever did so on the plan is shown the answer,
+// or the plan if that changes.
+void noteTypedRequest(AdaptiveBarState& state);
 
 void minimize(AdaptiveBarState& state);
 void showMinimizedBar(AdaptiveBarState& state);

@@ -351,8 +351,11 @@ TEST(AdaptiveBarCardsTest, AnAnswerComesToTheFrontOnceAQuestion)
     presentScreenQuestionAnswer(state, {" Why? ", "So", false});
     EXPECT_EQ(state.content.selectedSurface, Tab::Plan);
     EXPECT_EQ(state.content.unreadSurfaceTabs, std::set{Tab::Transcript});
-    presentScreenQuestionAnswer(state, {"And now?", "Looking", true});
-    EXPECT_EQ(state.content.selectedSurface, Tab::Transcript);
+    for (const char* question : {"And now?", "And now?"}) {
+        presentScreenQuestionAnswer(state, {question, "Looking", true});
+        EXPECT_EQ(state.content.selectedSurface, Tab::Transcript);
+        selectSurfaceByUser(state, Tab::Plan);
+    }
 }
 
 TEST(AdaptiveBarCardsTest, ProgressNamesItsSteps)

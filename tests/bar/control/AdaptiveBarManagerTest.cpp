@@ -227,6 +227,57 @@ TEST_F(AdaptiveBarManagerTest, TakesNoWordsWhileTheConnectionIsReplaced)
     EXPECT_TRUE(bar.sendComposerMessage("Hello"));
 }
 
+TEST_F(AdaptiveBarManagerTest, WhoTypesOnThePlanSeesWhatComesOfIt)
+{
+    const auto changePlan = [this] {
+        bar.change(applyTodoPlanDirective, planOf(tasks({TaskStatus::Done, TaskStatus::Active})),
+            PlanOrigin::RestoredForResume);
+    };
+    const auto type = [this] { EXPECT_TRUE(bar.sendComposerMessage("Why?")); };
+    const auto answer = [this] {
+        modelSays("Because");
+        run();
+        modelSays(" of that");
+        run();
+    };
+    const struct {
+        const char* name;
+        std::vector<std::function<void()>> events;
+        Tab tab;
+        std::set<Tab> unread;
+    } cases[] = {
+        {"typed words", {type, answer}, Tab::Transcript, {}},
+        {"a chip", {[this] { bar.performQuickAction(ActionID::Explain); }, answer}, Tab::Transcript,
+            {}},
+        {"speech", {[this] { userSays("Why?"); }, answer}, Tab::Plan, {Tab::Transcript}},
+        {"the plan changes first", {type, changePlan, answer}, Tab::Plan, {Tab::Transcript}},
+        {"the plan changes last", {type, answer, changePlan}, Tab::Plan, {Tab::Transcript}},
+        {"the user has turned the page since",
+            {type, answer, [this] { bar.selectSurfaceFromPage(Tab::Plan); },
+                [this] { userSays("And?"); }, answer},
+            Tab::Plan, {Tab::Transcript}},
+        {"the user goes on below the answer", {type, answer, type, changePlan}, Tab::Transcript,
+            {Tab::Plan}},
+    };
+    for (const auto& [name, events, tab, unread] : cases) {
+        SCOPED_TRACE(name);
+        goLive();
+        bar.change(applyTodoPlanDirective, planOf(tasks({TaskStatus::Active, TaskStatus::Pending})),
+            PlanOrigin::Live);
+        ASSERT_EQ(shown().content.selectedSurface, Tab::Plan);
+        for (const auto& happen : events) {
+            happen();
+            run();
+        }
+        EXPECT_EQ(shown().content.selectedSurface, tab);
+        EXPECT_EQ(shown().content.unreadSurfaceTabs, unread);
+        session->stop();
+        run();
+        bar.change(hidePlan);
+        bar.change(dismissSessionSummary);
+    }
+}
+
 TEST_F(AdaptiveBarManagerTest, OffersWaysToStart)
 {
     bar.toggleLiveStartChooser();
