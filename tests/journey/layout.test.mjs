@@ -36,6 +36,20 @@ test("A long answer after a talk opens at its start, too, and stays there", asyn
     await page.setViewportSize({ width: 1280, height: 720 });
 });
 
+test("Nothing covers why a start has failed", async () => {
+    await show("?surface=adaptive-bar&state=notice");
+    const { content, liveStatus } = await madeUpState();
+    for (const canExpandMinimizedContent of [false, true]) {
+        await send("adaptiveBar/state", {
+            liveStatus: { ...liveStatus, status: "failed" },
+            content: { ...content, canExpandMinimizedContent },
+        });
+        const words = page.getByText(content.minimizedText);
+        await page.locator(canExpandMinimizedContent ? "button .two-lines" : "p.two-lines").waitFor();
+        assert.equal(await words.evaluate((each) => each.closest("[title]")), null);
+    }
+});
+
 test("Code keeps its indentation", async () => {
     await show("?surface=adaptive-bar&state=code");
     assert.match(await page.locator(".sheet").innerText(), /\n {4}if .*\n {8}picture/);

@@ -78,16 +78,17 @@ function Line({ state }: { state: BarState }) {
     // As many as the window has room for above the field
     const field = textPrompt.showsMinimizedPrompt ? textPrompt.composerHeight + 10 : 0;
     const lines = { "--lines": Math.max(2, Math.floor((state.layout.height - field - 12) / 20)) };
+    const tip = isNotice(state) ? undefined : words; // a notice is there to its end
     return (
         <>
             {content.canExpandMinimizedContent ? (
-                <button type="button" class="bare grow" title={words} onClick={() => post("expand")}>
+                <button type="button" class="bare grow" title={tip} onClick={() => post("expand")}>
                     <span class={look} style={lines}>
                         {words}
                     </span>
                 </button>
             ) : (
-                <p class={`grow ${look}`} style={lines} title={words} role="status">
+                <p class={`grow ${look}`} style={lines} title={tip} role="status">
                     {words}
                 </p>
             )}
