@@ -24,11 +24,12 @@ const add = (node) => {
     telling ||= setTimeout(tell, 300);
 };
 new MutationObserver((records) => {
-    for (const { addedNodes, target, type } of records) {
-        if (type === "characterData") add(target);
+    for (const { addedNodes, oldValue, target, type } of records) {
+        // Preact writes an empty text anew each time.
+        if (type === "characterData" && target.data !== oldValue) add(target);
         for (const node of addedNodes) {
             add(node);
             if (node instanceof Element) node.querySelectorAll("[role=alert]").forEach(add);
         }
     }
-}).observe(document, { childList: true, characterData: true, subtree: true });
+}).observe(document, { childList: true, characterDataOldValue: true, subtree: true });

@@ -22,6 +22,7 @@ test("News is in a live region", async () => {
     const news = [
         ["?surface=adaptive-bar&state=transcript", "log"],
         ["?surface=adaptive-bar&state=earlierQuestions", "log"],
+        ["?surface=adaptive-bar&state=summary", "alert"],
         ["?surface=adaptive-bar&state=summaryFailure", "alert"],
         ["?surface=companion&state=live", "log"],
         ["?surface=companion&state=failed", "alert"],

@@ -3,6 +3,7 @@
 #include "support/SamplePanel.h"
 #include "webpanel/WebPanelWindow.h"
 
+#include <QAccessible>
 #include <QApplication>
 #include <QDBusArgument>
 #include <QDBusConnection>
@@ -94,6 +95,22 @@ TEST(Accessibility, AScreenReaderFindsThePagesControlsAndHearsItsNews)
         found = readFromThread();
         return isThere("notification: Pressed 7 times");
     }));
+
+    EXPECT_TRUE(waitForPage(window.host(), "!document.querySelector('.toast')"));
+
+    // An empty text that is written anew says nothing.
+    static QStringList told;
+    QAccessible::installUpdateHandler([](QAccessibleEvent* event) {
+        if (event->type() == QAccessible::ObjectShow)
+            told << event->accessibleInterface()->text(QAccessible::Name);
+    });
+    evaluate(
+        window.host(), "empty = document.querySelector('[role=status]').appendChild(new Text)");
+    EXPECT_TRUE(waitUntil([&] { return told.contains("Hello, Ada"); }));
+    evaluate(window.host(), "empty.data = ''; document.querySelector('.button.main').click()");
+    EXPECT_TRUE(waitUntil([&] { return told.contains("Pressed 7 times"); }));
+    EXPECT_EQ(told, (QStringList{"Hello, Ada", "Pressed 7 times"}));
+    QAccessible::installUpdateHandler(nullptr);
 }
 
 int main(int argc, char** argv)

@@ -139,7 +139,7 @@ function Summary({ summary, isLost, onCopy }: SummaryProps) {
         <>
             <Scroll label={text("bar.summary.label")} class="topic stack sections">
                 <Frond state="ready" />
-                <div class="stack" role="status">
+                <div class="stack" role="alert">
                     <p class="small">{text(isLost ? "bar.lost" : "bar.summary.label")}</p>
                     <h1 class="title reading">{summary.titleText}</h1>
                     <p class="reading">{summary.summaryText}</p>
