@@ -84,10 +84,11 @@ Task<std::optional<QString>> StoredSession::validAccessToken(std::stop_token sto
 
 void StoredSession::handleRefusedToken(const QString& accessToken)
 {
-    if (accessToken != tokens().loadAccessToken() || accessToken == m_tokenAfterRefusal
-        || !m_makeClient())
-        return;
-    m_isTokenRefused = true;
+    const QDateTime now = m_clock.now();
+    // The clock may have been put back.
+    const bool isNew = m_refusedAt.isValid() && std::abs(m_refusedAt.secsTo(now)) < 300;
+    if (accessToken != tokens().loadAccessToken() || isNew || !m_makeClient()) return;
+    m_refusedAt = now;
     m_settings.set(Key::supabaseAccessTokenExpiresAt, 1.0);
 }
 
@@ -99,7 +100,6 @@ Task<> StoredSession::refresh(QString refreshToken, SupabaseAuthClient client, s
     // nothing about what is stored now.
     try {
         const SupabaseAuthSession session = co_await client.refreshSession(refreshToken, stop);
-        if (std::exchange(m_isTokenRefused, false)) m_tokenAfterRefusal = session.accessToken;
         if (holds(refreshToken)) saving.emplace(save(session, stop));
     } catch (const SupabaseAuthClientError& error) {
         if (!isRefusal(error)) {

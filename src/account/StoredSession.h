@@ -26,8 +26,8 @@ public:
     // moment.
     Task<std::optional<QString>> validAccessToken(std::stop_token stop);
 
-    // The server has refused this token. It is renewed when the next one is asked for, but once: a
-    // new one that is refused, too, says nothing of the session.
+    // The server has refused this token. It is renewed when the next one is asked for, but once in
+    // five minutes: a new one that is refused at once says nothing of the session.
     void handleRefusedToken(const QString& accessToken);
 
     // The whole session with a valid access token.
@@ -69,8 +69,7 @@ private:
     MakeClient m_makeClient;
     const std::function<void()> m_onRefused;
     std::optional<Promise<bool>> m_refreshing;
-    bool m_isTokenRefused = false;
-    QString m_tokenAfterRefusal;
+    QDateTime m_refusedAt; // the last token that was renewed for it
     TaskSlot m_refresh;
     std::stop_source m_migration;
 };

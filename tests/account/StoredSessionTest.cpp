@@ -39,10 +39,11 @@ protected:
                 if (isHeldBack) co_await released.result(stop);
                 const auto token = fromJson<QString>(request.json()["refresh_token"]);
                 if (isGatewayInTheWay) co_return ServiceReply::html("<h1>Blocked</h1>", status);
-                if (status != 200 || token != "refresh 0")
+                if (status != 200 || !spentTokens.insert(token).second)
                     co_return ServiceReply::json({{"msg", "No"}}, status == 200 ? 400 : status);
-                co_return ServiceReply::json({{"access_token", "access 1"},
-                    {"refresh_token", "refresh 1"}, {"expires_in", 3600},
+                const std::string number = std::to_string(spentTokens.size());
+                co_return ServiceReply::json({{"access_token", "access " + number},
+                    {"refresh_token", "refresh " + number}, {"expires_in", 3600},
                     {"user", {{"id", "ada"}, {"email", "ada@example.org"}}}});
             });
     }
@@ -76,6 +77,7 @@ protected:
     StoredSession session{
         settings, tokens, clock, [this] { return SupabaseAuthClient(url, "key", http, clock); }};
     int refreshes = 0;
+    std::set<QString> spentTokens;
     int status = 200;
     bool isGatewayInTheWay = false;
     bool isHeldBack = false;
@@ -94,7 +96,7 @@ TEST_F(StoredSessionTest, RefreshesFiveMinutesAhead)
     EXPECT_EQ(session.email(), "ada@example.org");
 }
 
-TEST_F(StoredSessionTest, ATokenThatTheServerRefusesIsRenewedOnce)
+TEST_F(StoredSessionTest, ATokenThatTheServerRefusesIsRenewedOnceInFiveMinutes)
 {
     signIn(3600);
     session.handleRefusedToken("an older one");
@@ -103,7 +105,11 @@ TEST_F(StoredSessionTest, ATokenThatTheServerRefusesIsRenewedOnce)
     EXPECT_EQ(token(), "access 1");
     session.handleRefusedToken("access 1");
     EXPECT_EQ(token(), "access 1");
-    EXPECT_EQ(refreshes, 1);
+    // By a clock that is behind, each one runs out too early.
+    clock.advance(50min);
+    session.handleRefusedToken("access 1");
+    EXPECT_EQ(token(), "access 2");
+    EXPECT_EQ(refreshes, 2);
 }
 
 TEST_F(StoredSessionTest, OnlyARefusalEndsTheSession)
