@@ -223,8 +223,12 @@ void CompanionStorage::loadProjectMessagesIfNeeded(QUuid sessionID)
 
 Task<> CompanionStorage::loadLastTalk(QUuid sessionID, std::stop_token stop)
 {
+    const Deadline limit(m_services.clock, 1s, stop);
     try {
-        co_await loadProjectMessages(sessionID, stop);
+        co_await loadProjectMessages(sessionID, limit.token());
+    } catch (const Cancelled&) {
+        if (!limit.hasPassed()) throw;
+        loadProjectMessagesIfNeeded(sessionID);
     } catch (const std::exception&) {
         loadProjectMessagesIfNeeded(sessionID);
     }

@@ -235,6 +235,28 @@ TEST_F(TwoComputersTest, ATalkWaitsForASlowServerForOneSecond)
     EXPECT_EQ(plansIn(stage->projects()), (Plans{{"Move", "List* Pack"}}));
 }
 
+TEST_F(TwoComputersTest, ATalkThatGoesOnWaitsForItsWordsForOneSecond)
+{
+    companion().guidedProjects().startChallengeFromURL(QUrl("quillfern://challenges/" + launch));
+    ASSERT_TRUE(stage->runUntil([this] { return stage->status() == Status::Connected; }));
+    talk("The door is blue");
+    companion().stopSession();
+    add("Blog", "Draft");
+    goToOtherComputer();
+    comeBack();
+    gate.heldRoute = "project-messages/list";
+    companion().guidedProjects().startChallengeFromURL(QUrl("quillfern://challenges/" + launch));
+    stage->run();
+    ASSERT_TRUE(waitUntil([this] { return gate.heldReplies == 1; }));
+    stage->run(900ms);
+    EXPECT_EQ(stage->status(), Status::Disconnected);
+    stage->run(100ms);
+    EXPECT_EQ(stage->status(), Status::Connected);
+    gate.release();
+    rest();
+    EXPECT_EQ(whereIs("The door is blue").size(), 1) << "it comes later";
+}
+
 // The server has the challenge's project as it was when somebody last worked there.
 TEST_F(TwoComputersTest, AChallengeStaysInItsWeek)
 {
