@@ -56,7 +56,9 @@ void CompanionStorage::start()
 
 void CompanionStorage::retryNow()
 {
-    if (m_account) m_account->queue.retryNow();
+    if (!m_account) return;
+    m_account->queue.retryNow();
+    m_bootstrap.retryNow();
 }
 
 void CompanionStorage::refresh()

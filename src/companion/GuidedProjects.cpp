@@ -70,10 +70,10 @@ void GuidedProjects::startChallengeFromURL(const QUrl& url)
         const ChallengeLink link = parseChallengeURL(url);
         const WorkPlace asked = m_services.memory.atWork.place();
         m_challengeLink.start([this, link, asked](std::stop_token stop) -> Task<> {
+            co_await m_services.storage.refreshForTalk(stop);
             // A challenge that the user is doing would begin anew otherwise.
             if (!co_await m_services.storage.bootstrap().hasChallengesAndProjects(stop))
                 co_return warnOfChallengeLink("the user's challenges could not be loaded");
-            co_await m_services.storage.refreshForTalk(stop);
             co_await loadLastTalk(QuillfernProjectSourceType::ChallengeTemplate, link.slug, stop);
             openChallenge(link, asked);
         });

@@ -20,7 +20,7 @@ const std::vector<StorageBootstrap::Step> StorageBootstrap::steps = {
 void StorageBootstrap::start(AccountStorage& account)
 {
     stop();
-    m_firstAttempt = {};
+    m_attemptEnd = {};
     for (const Step& step : steps) m_missing.insert(step.kind);
     isLoading.set(true);
     m_job.start([this, &account](std::stop_token stop) { return run(account, stop); });
@@ -30,9 +30,18 @@ void StorageBootstrap::stop()
 {
     stopRefresh();
     m_loadedAt = std::nullopt;
+    m_pause.cancel();
     m_job.cancel();
-    m_firstAttempt.resolve(true);
+    m_attemptEnd.resolve(true);
     if (isLoading()) isLoading.set(false);
+}
+
+void StorageBootstrap::retryNow()
+{
+    if (!m_pause.isRunning()) return; // an attempt is under way
+    m_pause.cancel();
+    m_attemptEnd = {};
+    m_pauseEnd.resolve(true);
 }
 
 void StorageBootstrap::refresh(AccountStorage& account)
@@ -60,6 +69,12 @@ void StorageBootstrap::stopRefresh()
 {
     m_refresh.cancel();
     m_refreshEnd.resolve(true);
+}
+
+Task<> StorageBootstrap::refreshed(std::stop_token stop) const
+{
+    co_await m_attemptEnd.result(stop);
+    co_await m_refreshEnd.result(stop);
 }
 
 // Both or neither: the project of a challenge follows its record, and would go back to an old one.
@@ -95,7 +110,7 @@ Task<> StorageBootstrap::loadNews(AccountStorage& account, std::stop_token stop)
 
 Task<bool> StorageBootstrap::hasChallengesAndProjects(std::stop_token stop) const
 {
-    co_await m_firstAttempt.result(stop);
+    co_await m_attemptEnd.result(stop);
     co_return !m_missing.contains(StorageKind::Challenges)
         && !m_missing.contains(StorageKind::Projects);
 }
@@ -107,7 +122,7 @@ Task<> StorageBootstrap::run(AccountStorage& account, std::stop_token stop)
         std::vector<Step> failed;
         for (const Step& step : missing) {
             if (step.kind != StorageKind::Challenges && step.kind != StorageKind::Projects)
-                m_firstAttempt.resolve(true);
+                m_attemptEnd.resolve(true);
             try {
                 co_await (this->*step.load)(account, stop);
                 m_delivery.showWaiting(account);
@@ -122,8 +137,14 @@ Task<> StorageBootstrap::run(AccountStorage& account, std::stop_token stop)
             }
         }
         missing = std::move(failed);
+        m_attemptEnd.resolve(true);
         if (missing.empty()) break;
-        co_await m_clock.sleep(pauseAfter(attempt), stop);
+        m_pauseEnd = {};
+        m_pause.start([this, attempt](std::stop_token stop) -> Task<> {
+            co_await m_clock.sleep(pauseAfter(attempt), stop);
+            retryNow();
+        });
+        co_await m_pauseEnd.result(stop);
     }
     isLoading.set(false);
 }

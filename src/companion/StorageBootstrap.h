@@ -17,16 +17,23 @@ public:
 
     void start(AccountStorage& account);
     void stop();
+    // Does not wait any longer for the network or a sign-in.
+    void retryNow();
 
     // For somebody who comes back to this computer and may have worked on another one: loads
     // challenges and projects again, where that was more than five minutes ago.
     void refresh(AccountStorage& account);
-    bool isRefreshing() const { return m_refresh.isRunning(); }
-    Task<bool> refreshed(std::stop_token stop) const { return m_refreshEnd.result(stop); }
     void stopRefresh();
+    // Whether challenges and projects are awaited, again or for the first time.
+    bool isRefreshing() const
+    {
+        return m_refresh.isRunning() || isMissing(StorageKind::Challenges)
+            || isMissing(StorageKind::Projects);
+    }
+    Task<> refreshed(std::stop_token stop) const;
 
-    // Waits for the first attempt to load challenges and projects. False as long as they are not
-    // all there.
+    // Waits for the attempt to load challenges and projects that is under way. False as long as
+    // they are not all there.
     Task<bool> hasChallengesAndProjects(std::stop_token stop) const;
     PublishedBy<StorageBootstrap, bool> isLoading; // set again with each list that has come
     // What is empty in memory may not be so on the server.
@@ -58,10 +65,12 @@ private:
     const StorageCallbacks& m_callbacks;
     RecordDelivery& m_delivery;
     Clock& m_clock;
-    Promise<bool> m_firstAttempt; // is over
+    Promise<bool> m_attemptEnd; // to load challenges and projects
     std::set<StorageKind> m_missing;
     std::optional<QDateTime> m_loadedAt; // the projects
     Promise<bool> m_refreshEnd;
     TaskSlot m_refresh;
+    Promise<bool> m_pauseEnd;
+    TaskSlot m_pause; // between two attempts
     TaskSlot m_job;
 };

@@ -31,9 +31,9 @@ void StorageQueue::retryNow()
 {
     m_retry.cancel();
     for (UnsentRecord& record : m_records) record.isRefused = false;
-    for (std::size_t at = 0; at < m_lanes.size(); ++at) {
-        m_lanes[at].isPaused = false;
-        if (!holds(StorageKind(at))) m_lanes[at].outage = nullptr;
+    for (Lane& lane : m_lanes) {
+        lane.isPaused = false;
+        lane.outage = nullptr; // whoever loads waits for this attempt
     }
     sendNext();
 }

@@ -241,7 +241,7 @@ TEST_F(LiveModeTest, TheTalkKeyWorksInBothModes)
     stage.settings.set("geminiLiveListeningMode", "pushToTalk");
     CompanionManager other(stage.services());
     other.start();
-    other.startLiveMode();
+    other.liveMode().startLiveMode();
     stage.run();
     for (const bool isHeard : {true, false}) {
         press(other, isHeard ? Pressed : Released);

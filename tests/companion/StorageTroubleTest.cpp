@@ -302,6 +302,55 @@ TEST_F(StorageTroubleTest, WhatCouldNotBeLoadedIsAskedForAgain)
     EXPECT_EQ(plansOf(laptop), Plans());
 }
 
+// The longer it lasts, the longer are the pauses between two attempts.
+TEST_F(StorageTroubleTest, ATalkAfterAnOutageKnowsTheProjects)
+{
+    startLoadedLaptop();
+    plan(laptop, "Blog", "Draft");
+    finishLaptop();
+    const std::function<void()> starts[] = {[this] { laptop->companion->startQuickLiveMode(); },
+        [this] {
+            laptop->companion->guidedProjects().startChallengeFromURL(
+                QUrl("quillfern://challenges/vibe-code-launch-saas"));
+        }};
+    for (const auto& start : starts) {
+        for (const bool doesWorkWait : {false, true}) {
+            SCOPED_TRACE(doesWorkWait);
+            gate.network = Network::Down;
+            startLaptop();
+            if (doesWorkWait) plan(laptop, "Garden", "Dig");
+            for (int minute = 0; minute < 2; ++minute) {
+                rest();
+                laptop->run(60s);
+            }
+            rest();
+            gate.network = Network::Up;
+            start();
+            ASSERT_TRUE(waitUntil([this] {
+                laptop->run(); // while time stands still
+                return laptop->status() == Status::Connected;
+            }));
+            EXPECT_TRUE(plansOf(laptop).contains("Blog"));
+            laptop->companion->stopSession();
+        }
+    }
+}
+
+TEST_F(StorageTroubleTest, ANewSignInLoadsAtOnceWhatTheLostOneCouldNot)
+{
+    startLoadedLaptop();
+    plan(laptop, "Blog", "Draft");
+    finishLaptop();
+    gate.network = Network::Down;
+    startLaptop();
+    rest();
+    laptop->account->signOut("It has ended.", BetaAccessManager::Email::Keep);
+    gate.network = Network::Up;
+    laptop->signIn(gate.signIn(email));
+    rest(); // while time stands still
+    EXPECT_EQ(plansOf(laptop), (Plans{{"Blog", "Draft"}}));
+}
+
 TEST_F(StorageTroubleTest, AGatewaysPageSignsNobodyOut)
 {
     startLoadedLaptop();

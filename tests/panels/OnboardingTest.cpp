@@ -398,7 +398,7 @@ TEST_F(OnboardingTest, TellsWhyASessionDidNotStart)
     EXPECT_EQ(firstProject()["errorMessage"],
         "Live took too long to start. Check your connection and try again.");
 
-    stage.companion->startLiveMode();
+    stage.companion->liveMode().startLiveMode();
     stage.run();
     startFreeform();
     EXPECT_EQ(firstProject()["errorMessage"],

@@ -29,7 +29,7 @@ struct LiveCompanionStage {
     explicit LiveCompanionStage(
         const Json& session = {{"access_token", "token"}, {"refresh_token", "refresh"},
             {"user", {{"id", "ada"}, {"email", "ada@example.org"}}}},
-        const QUrl& service = QUrl("http://127.0.0.1:9"), const QString& unsentFilePath = {},
+        const QUrl& service = noService, const QString& unsentFilePath = {},
         const QDateTime& now = QDateTime::currentDateTimeUtc())
         : service(service)
         , unsentFilePath(unsentFilePath)
@@ -47,6 +47,7 @@ struct LiveCompanionStage {
             [](const QUrl&) { return false; });
         companion = std::make_unique<CompanionManager>(services());
         companion->start();
+        if (service == noService) companion->storage().stop(); // a talk would wait for it
         run();
     }
     ~LiveCompanionStage() { companion = nullptr; }
@@ -113,6 +114,7 @@ struct LiveCompanionStage {
         return jpeg;
     }
 
+    inline static const QUrl noService{"http://127.0.0.1:9"};
     const QUrl service;
     const QString unsentFilePath; // without one, what waits to be stored ends with the program
     ManualClock clock;
