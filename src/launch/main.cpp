@@ -19,18 +19,19 @@ enum class End { Quit, Reopen };
 // The result of a start with --hand-over, which never becomes the running program itself.
 constexpr int nobodyRuns = 3;
 
-// At each start Chromium tells a page about itself, and two warnings say that there is no OpenGL,
-// which is as WebPanelEngine wants it.
+// At each start Chromium tells a page about itself, and some warnings say that there is no OpenGL,
+// which is as WebPanelEngine wants it, or Vulkan.
 static void leaveOutChatter()
 {
     QLoggingCategory::setFilterRules("qt.webenginecontext*=false");
+    static const auto chatter = {"neither GLX nor EGL are enabled", "No suitable graphics backend",
+        "QRhiGles2: Failed to create", "Vulkan instance", "Unable to detect GPU vendor"};
     static QtMessageHandler print;
-    print = qInstallMessageHandler(
-        [](QtMsgType type, const QMessageLogContext& context, const QString& text) {
-            const bool isChatter = text.contains("Cannot create platform OpenGL context")
-                || text.startsWith("No suitable graphics backend");
-            if (!isChatter) print(type, context, text);
-        });
+    print = qInstallMessageHandler([](QtMsgType type, const QMessageLogContext& context,
+                                       const QString& text) {
+        if (std::ranges::none_of(chatter, [&](const char* part) { return text.contains(part); }))
+            print(type, context, text);
+    });
 }
 
 // Everything is closed when it returns.

@@ -89,8 +89,10 @@ protected:
 TEST_F(Program, StartsTakesLinksAndEndsWhenAsked)
 {
     program.start(PROGRAM, {"quillfern://projects/first"});
-    EXPECT_THAT(outputUntil("Registered as login item").toStdString(),
-        testing::HasSubstr("🎯 quillfern: Starting...\n🎯 quillfern: Version "));
+    const QString output =
+        outputUntil("Registered as login item").remove("Sandboxing disabled by user.\n"); // root
+    EXPECT_THAT(output.toStdString(),
+        testing::StartsWith("🎯 quillfern: Starting...\n🎯 quillfern: Version "));
     EXPECT_TRUE(QFileInfo::exists(loginItem()));
 
     const QUrl link("quillfern://projects/second");
