@@ -106,7 +106,8 @@ Task<> RecordDelivery::restore(
 
 void RecordDelivery::showWaiting(const AccountStorage& account)
 {
-    if (account.isCurrent()) ::showWaiting(account.queue.records(), m_memory, m_callbacks);
+    const std::vector waiting = account.queue.records(); // what is shown may add to them
+    if (account.isCurrent()) ::showWaiting(waiting, m_memory, m_callbacks);
 }
 
 void RecordDelivery::showProjects(AccountStorage& account, ProjectBundleResponse stored)

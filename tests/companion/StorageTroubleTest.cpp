@@ -261,6 +261,32 @@ TEST_F(StorageTroubleTest, AKillDuringTheSummaryOfALostConnectionLosesNoTalk)
         testing::Contains(testing::Field(&QuillfernProjectMessage::text, "Remember the milk")));
 }
 
+TEST_F(StorageTroubleTest, AChallengeThatWaitsIsShownAfterANewSignIn)
+{
+    startLoadedLaptop();
+    const QString launch = "vibe-code-launch-saas";
+    laptop->companion->guidedProjects().startChallengeFromURL(
+        QUrl("quillfern://challenges/" + launch));
+    ASSERT_TRUE(laptop->runUntil([&] { return laptop->status() == Status::Connected; }));
+    laptop->companion->stopSession();
+    rest();
+    gate.gatewayReply = ServiceReply{.status = 500};
+    auto& challenges = laptop->companion->memory().challenges;
+    const auto part = challenges.record(launch)->milestones[0].checkpoints[0];
+    challenges.updateProgressOf(
+        launch, {.challengeID = launch, .completedCheckpointIDs = {part.id}});
+    laptop->companion->memory().userProfile.mergeFacts(
+        {{.id = "a", .key = "Name", .value = "Ada"}});
+    rest();
+
+    laptop->companion->signOut();
+    rest();
+    laptop->signIn(gate.signIn(email));
+    rest();
+    ASSERT_TRUE(challenges.record(launch));
+    EXPECT_TRUE(challenges.record(launch)->completedCheckpointIDs.contains(part.id));
+}
+
 TEST_F(StorageTroubleTest, WhatAGatewayAnswersIsNotStored)
 {
     for (const ServiceReply& reply : gatewayReplies) {
