@@ -51,7 +51,6 @@ CompanionManager::CompanionManager(CompanionSurroundings surroundings)
     m_storage.callbacks.onWorkflowMemoryLoaded = [this](const auto& entries) {
         m_session.workflowMemory().merge(entries);
     };
-    m_storage.callbacks.onDiskFailure = [this] { tellOfFullDisk(); };
     m_projects.onProjectLeftEmpty = [this] { m_liveMode.dropUntouchedProject(); };
     m_projects.onProjectDeleted = [this](QUuid id) { m_liveMode.forgetProject(id); };
     m_liveMode.onStarting = [this] {
@@ -68,6 +67,7 @@ CompanionManager::CompanionManager(CompanionSurroundings surroundings)
                               m_services.account.isDeveloperAccount());
                       }),
         m_services.account.isGoogleSignedIn.observeLater([this](bool) { tellOfLostSignIn(); }),
+        m_storage.disk().hasFailed.observeChanges([this](bool) { tellOfFullDisk(); }),
         m_session.state().status.observeLater([this](const auto& status) {
             if (status == GeminiLiveSessionStatus::Disconnected) tellOfFullDisk();
             tellOfLostSignIn();
@@ -173,9 +173,12 @@ void CompanionManager::tellOfLostSignIn()
 // Said again after each session, for in one it is soon gone from the bar.
 void CompanionManager::tellOfFullDisk()
 {
-    if (m_storage.disk().hasFailed() && !m_state.isSignInLost())
-        m_session.showMessage(localized("This computer's disk is full. Until there is room, what "
-                                        "is not saved online yet is lost if the computer stops."));
+    const QString text = localized("This computer's disk is full. Until there is room, what is not "
+                                   "saved online yet is lost if the computer stops.");
+    const bool isFull = m_storage.disk().hasFailed();
+    if (isFull && !m_state.isSignInLost()) m_session.showMessage(text);
+    if (!isFull && m_session.state().lastErrorMessage() == text)
+        m_session.showMessage(std::nullopt);
 }
 
 void CompanionManager::cancelWork()

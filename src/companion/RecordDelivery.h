@@ -14,9 +14,8 @@ public:
         : m_memory(memory)
         , m_callbacks(callbacks)
         , m_services(std::move(services))
-        , m_unsent(m_services.unsentFilePath)
+        , m_unsent(m_services.clock, m_services.unsentFilePath)
     {
-        m_unsent.onFailure = [this] { m_callbacks.onDiskFailure(); };
     }
 
     // Goes on with what an earlier run of the program, or an earlier sign-in, left. Waits for

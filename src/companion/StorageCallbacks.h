@@ -9,8 +9,6 @@ struct StorageCallbacks {
     std::function<void(const std::vector<GeminiLiveWorkflowMemoryEntry>&)> onWorkflowMemoryLoaded =
         [](const auto&) { };
     std::function<void()> onProjectsLoaded = [] { };
-    // What waits to be stored is not on the disk.
-    std::function<void()> onDiskFailure = [] { };
     // No project has a plan, but the stored working context does.
     std::function<void(const QuillfernWorkingContextSnapshot&)> onPlanWithoutProject =
         [](const auto&) { };

@@ -8,8 +8,9 @@
 
 QString UnsentRecords::defaultFilePath() { return Configuration().dataFolder() + "/unsent.sqlite"; }
 
-UnsentRecords::UnsentRecords(QString filePath)
-    : m_file(filePath.isEmpty() ? nullptr : std::make_unique<UnsentRecordsFile>(filePath))
+UnsentRecords::UnsentRecords(Clock& clock, QString filePath)
+    : m_clock(clock)
+    , m_file(filePath.isEmpty() ? nullptr : std::make_unique<UnsentRecordsFile>(filePath))
 {
 }
 
@@ -88,6 +89,11 @@ void UnsentRecords::change(Change change)
 {
     if (!m_file) return;
     m_changes.push_back(std::move(change));
+    writeSoon();
+}
+
+void UnsentRecords::writeSoon()
+{
     // Later, so that what belongs together is written as one.
     if (!std::exchange(m_isWriting, true)) later(&m_context, [this] { write(); });
 }
@@ -107,15 +113,16 @@ void UnsentRecords::write()
         later(&m_context, [this, changes, isWritten, problem] {
             if (!isWritten) {
                 m_changes.insert(m_changes.begin(), changes.begin(), changes.end());
-                if (!std::exchange(m_hasFailed, true)) {
+                m_retry.start([this](std::stop_token stop) -> Task<> {
+                    co_await m_clock.sleep(std::chrono::seconds(10), stop);
+                    writeSoon();
+                });
+                if (!hasFailed())
                     qWarning("⚠️ Could not keep what is not stored yet: %s", qPrintable(problem));
-                    if (onFailure) onFailure();
-                }
-            } else if (std::ranges::any_of(changes, [](auto& each) { return bool(each.added); })) {
-                m_hasFailed = false;
             }
             m_isWriting = isWritten && !m_changes.empty();
             if (m_isWriting) write();
+            if (hasFailed() == isWritten) hasFailed.set(!isWritten);
         });
     });
 }

@@ -9,6 +9,7 @@
 namespace {
 
 constexpr int formatVersion = 2;
+const QString noteVersion = QString("PRAGMA user_version = %1").arg(formatVersion);
 
 struct IsUnreadable : std::runtime_error {
     using runtime_error::runtime_error;
@@ -43,6 +44,7 @@ void UnsentRecordsFile::write(const std::vector<UnsentRecordsChange>& changes)
         if (!m_database.transaction()) throw failure(m_database.lastError());
         try {
             for (const auto& change : changes) apply(change);
+            run(noteVersion); // writes in any case, which tells whether there is room
             if (!m_database.commit()) throw failure(m_database.lastError());
         } catch (const std::exception&) {
             m_database.rollback();
@@ -166,7 +168,7 @@ void UnsentRecordsFile::open()
             " bytes BLOB NOT NULL, PRIMARY KEY (id, number)) WITHOUT ROWID");
         // Each time: a write empties the journal, in which a killed program leaves what it removed.
         // On a full disk it fails, and what is kept can be read all the same.
-        QSqlQuery(m_database).exec(QString("PRAGMA user_version = %1").arg(formatVersion));
+        QSqlQuery(m_database).exec(noteVersion);
     } catch (const std::exception&) {
         close();
         throw;

@@ -48,7 +48,7 @@ protected:
     std::map<QByteArray, std::exception_ptr> failures;
     bool holdsReplies = false;
     Promise<bool> reply;
-    UnsentRecords disk{""};
+    UnsentRecords disk{clock, ""};
     StorageQueue queue{clock, disk, [this](UnsentRecord record, std::stop_token stop) {
                            return send(std::move(record), stop);
                        }};

@@ -421,15 +421,23 @@ TEST_F(StorageTroubleTest, AFullDiskIsToldAfterEachSessionUntilThereIsRoom)
     QFile obstacle(folder.filePath("data"));
     ASSERT_TRUE(obstacle.open(QIODevice::WriteOnly));
     path = folder.filePath("data/unsent.sqlite");
+    const auto isTold = [this] {
+        return noticeText(laptop->shown()).value_or("").contains("disk is full");
+    };
     startLoadedLaptop();
     for (const bool isFull : {true, true, false}) {
-        if (!isFull) obstacle.remove();
+        if (!isFull) {
+            obstacle.remove();
+            laptop->run(10s);
+            rest();
+            EXPECT_FALSE(isTold()) << "all is stored already";
+        }
         startTalk(laptop, "Hello");
         rest();
         say(laptop, "And then");
         laptop->companion->stopSession();
         rest();
-        EXPECT_EQ(noticeText(laptop->shown()).value_or("").contains("disk is full"), isFull);
+        EXPECT_EQ(isTold(), isFull);
     }
 }
 

@@ -341,7 +341,8 @@ TEST_F(UnsentRecordsTest, AFullDiskIsToldOnceAndLosesNothing)
 {
     auto computer = start();
     int warnings = 0;
-    computer->storage.callbacks.onDiskFailure = [&] { ++warnings; };
+    const Observation failures = computer->storage.disk().hasFailed.observeChanges(
+        [&](bool hasFailed) { warnings += hasFailed; });
     ASSERT_TRUE(computer->waitUntilLoaded());
     gate.network = Network::Down;
     const auto ask = [&](const QString& text) {
