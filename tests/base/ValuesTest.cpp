@@ -30,6 +30,11 @@ TEST(Text, CutsBetweenCharactersOnly)
     EXPECT_EQ(characterCount(""), 0);
 }
 
+TEST(Text, CanBeReadWhereATestFails)
+{
+    EXPECT_EQ(testing::PrintToString(QStringList{"Ä", ""}), R"({ "Ä", "" })");
+}
+
 TEST(Text, MakesOneLine)
 {
     for (const auto& [text, line] :
