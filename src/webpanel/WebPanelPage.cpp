@@ -121,7 +121,8 @@ void WebPanelPage::connectTo(WebPanelHost& host)
 // What changed while the page was hidden goes out before its window is on the screen.
 bool WebPanelPage::eventFilter(QObject* watched, QEvent* event)
 {
-    if (watched == m_host && event->type() == QEvent::Show) sendNow();
+    // In this order: a host that is being destroyed has events, too, but is none any more.
+    if (event->type() == QEvent::Show && watched == m_host) sendNow();
     return WebPanelActionHandler::eventFilter(watched, event);
 }
 

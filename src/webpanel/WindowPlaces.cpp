@@ -20,7 +20,7 @@ bool WindowPlaces::eventFilter(QObject* watched, QEvent* event)
     m_shown.clear();
     for (const auto& panel : m_panels)
         if (panel && panel->isVisible() && (type != QEvent::Hide || panel != watched))
-            m_shown.push_back(panel->panelGeometry());
+            m_shown.push_back(static_cast<const PanelWindow&>(*panel).panelGeometry());
     publish();
     return false;
 }

@@ -6,6 +6,7 @@
 #include <QObject>
 #include <QPointer>
 #include <QRect>
+#include <QWidget>
 
 class PanelWindow;
 
@@ -25,7 +26,7 @@ private:
     bool eventFilter(QObject* watched, QEvent* event) override;
     void publish();
 
-    std::vector<QPointer<PanelWindow>> m_panels;
+    std::vector<QPointer<QWidget>> m_panels; // one that is being destroyed is no PanelWindow
     std::vector<QRect> m_shown; // of these
     WindowInFront m_inFront;
     const Observation m_frontChanges = m_inFront.area.observeChanges([this](QRect) { publish(); });
