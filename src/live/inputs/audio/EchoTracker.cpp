@@ -165,6 +165,7 @@ void EchoTracker::take(std::span<const float> captured)
     for (size_t i = 0; i < pieceSize; ++i) {
         float sample = 0;
         for (const float part : captured.subspan(i * step, step)) {
+            if (!std::isfinite(part)) continue; // it would never be forgotten
             sample += part / float(step);
             if (std::abs(part) > clippedLevel) m_isClipped[i] = m_isClipped[i + 1] = true;
         }

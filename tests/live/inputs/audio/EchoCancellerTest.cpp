@@ -40,6 +40,7 @@ TEST(EchoCanceller, removesTheEchoWhileBothSpeak)
         Samples sound = roomNoise(echo.size(), -66, 1);
         mixInto(sound, echo, 0);
         mixInto(sound, person, 0);
+        sound[start / 2] = std::nanf(""); // as a broken filter of the sound server gives
         EchoCanceller canceller;
         for (size_t frame = 0; frame < 500; ++frame) {
             canceller.addPlayed(std::span(played).subspan(frame * 240, 240));
