@@ -22,12 +22,17 @@ BorrowedKeyboard& WebPanelWindow::leaveKeyboardToOthers()
 {
     m_borrowedKeyboard.emplace(*this);
     m_host.onKeyboardWanted = [this](bool isWanted) {
-        if (isWanted) return m_borrowedKeyboard->take();
-        m_borrowedKeyboard->giveBack();
-        m_host.clearFocus();
+        isWanted ? m_borrowedKeyboard->take() : leaveKeyboard();
     };
     m_borrowedKeyboard->onEntered = [this](Qt::FocusReason reason) { m_host.takeFocus(reason); };
     return *m_borrowedKeyboard;
+}
+
+// The page would take it again for the next field.
+void WebPanelWindow::leaveKeyboard()
+{
+    m_borrowedKeyboard->giveBack();
+    m_host.clearFocus();
 }
 
 void WebPanelWindow::paintEvent(QPaintEvent*)

@@ -17,6 +17,8 @@ public:
     // the page's text fields do, until Escape or a click into another window. No window manager
     // manages such a window. Before the first show.
     BorrowedKeyboard& leaveKeyboardToOthers();
+    // For such a window: whoever was typing there has done so.
+    void leaveKeyboard();
 
     WebPanelHost& host() { return m_host; }
 

@@ -18,13 +18,14 @@ addEventListener("keydown", (event) => {
     if (event.key === "Escape" && !event.isComposing && !event.defaultPrevented) report(false);
 });
 
-let selected = "";
 let isCopied = false;
 let isControlHeld = false;
-addEventListener("pointerdown", () => (selected = String(getSelection())), true);
-addEventListener("pointerup", () => {
-    const words = String(getSelection());
-    if (words && words !== selected && !isTyping) report(true);
+addEventListener("pointerdown", ({ button }) => {
+    // Words that still stand selected would be dragged away, not selected once more.
+    if (button === 0 && !isTyping) getSelection().removeAllRanges();
+}, true);
+addEventListener("pointerup", ({ button }) => {
+    if (button === 0 && !isTyping && String(getSelection())) report(true);
 }, true);
 // Not before Control is released: another C would end the program in a terminal behind.
 const endCopying = ({ type, key }) => {

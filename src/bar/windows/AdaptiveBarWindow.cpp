@@ -32,8 +32,7 @@ AdaptiveBarWindow::AdaptiveBarWindow(const Services& services, AdaptiveBarFoldin
     , m_strip(services.engine, "adaptive-bar-menu", m_menu.page(),
           std::make_unique<AdaptiveBarWebDragOverlay>(m_drag, Handle::DeclaredRegions))
     , m_sideControls(
-          services.palette, [this] { m_manager.toggleExpandOrMinimize(); },
-          [this] { m_manager.closeFromSideControl(); })
+          services.palette, [this] { toggleSize(); }, [this] { m_manager.closeFromSideControl(); })
     , m_keyboards{&m_strip.leaveKeyboardToOthers(), &m_card.leaveKeyboardToOthers(),
           &m_sideControls.keyboard()}
 {
@@ -114,6 +113,13 @@ void AdaptiveBarWindow::followWaysToStart(bool isOpen)
         m_clicksElsewhere.reset();
         if (std::exchange(m_hasKeyboardForWays, false)) keyboard.giveBack();
     }
+}
+
+// Who makes it small in the middle of typing goes on in the window behind.
+void AdaptiveBarWindow::toggleSize()
+{
+    if (m_manager.state().content.mode != AdaptiveBarMode::Minimized) m_card.leaveKeyboard();
+    m_manager.toggleExpandOrMinimize();
 }
 
 void AdaptiveBarWindow::show()

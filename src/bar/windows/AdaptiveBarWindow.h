@@ -44,6 +44,7 @@ private:
 
     bool eventFilter(QObject* watched, QEvent* event) override;
     void follow(const AdaptiveBarState& state);
+    void toggleSize();
     void show();
     void hide();
     QSize applyShape(QSize cardSize);

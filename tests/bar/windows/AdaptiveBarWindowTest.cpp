@@ -149,24 +149,54 @@ TEST_F(AdaptiveBarWindowTest, AQuestionThatTheMouseAnswersTakesNoKeyboard)
     EXPECT_TRUE(goesBelow("one"));
 }
 
+TEST_F(AdaptiveBarWindowTest, WhoPutsItsFieldAwayByAClickGoesOnBelow)
+{
+    startSession();
+    const auto expectKeysBelow = [this](const char* name) {
+        EXPECT_TRUE(waitUntil([] { return !card().isActiveWindow(); })) << name;
+        EXPECT_TRUE(goesBelow(name));
+    };
+    clickIntoField();
+    input({"type", "a"});
+    clickAt(sideControls().topLeft() + QPoint(14, 12));
+    expectKeysBelow("small");
+    clickIntoField();
+    click(card(), "document.querySelector('.fold')");
+    expectKeysBelow("folded");
+
+    bar.change(expand);
+    clickIntoField();
+    bar.change(applyLatestSummary, GeminiLiveSessionSummary{.summaryText = "Done"});
+    ASSERT_TRUE(waitForPage(card().host(), "!document.querySelector('textarea')"));
+    EXPECT_TRUE(card().isActiveWindow()) << "it came by itself";
+    click(card(), "document.querySelector('.actions .button')"); // closes it
+    expectKeysBelow("summary");
+}
+
 TEST_F(AdaptiveBarWindowTest, WordsOfTheCardAreCopiedByTheirSelection)
 {
     startSession();
     const QString words = "document.querySelector('h1')";
     ASSERT_TRUE(waitForPage(card().host(), words));
     const auto select = [&] {
-        pressAt(card().pos() + pointOf(card().host(), words),
-            {"click", "--repeat", "2", "--delay", "50", "1"});
+        const QPoint middle = card().pos() + pointOf(card().host(), words);
+        const auto x = [&](int offset) { return QString::number(middle.x() + offset); };
+        const QString y = QString::number(middle.y());
+        pressAt(middle - QPoint(200, 0), // it is as wide as the card
+            {"mousedown", "1", "sleep", "0.1", "mousemove", x(-190), y, "sleep", "0.1", "mousemove",
+                x(100), y, "sleep", "0.1", "mouseup", "1"});
     };
     const auto copy = [] {
         QGuiApplication::clipboard()->clear();
         input({"keydown", "ctrl", "key", "c", "key", "c", "keyup", "ctrl"}); // as many do
         EXPECT_TRUE(waitUntil([] { return !QGuiApplication::clipboard()->text().isEmpty(); }));
     };
-    select();
-    EXPECT_TRUE(waitUntil([] { return hasKeyboard(card()); }));
-    copy();
-    EXPECT_TRUE(waitUntil([] { return !card().isActiveWindow(); }));
+    for (int time = 0; time < 2; ++time) {
+        select();
+        EXPECT_TRUE(waitUntil([] { return hasKeyboard(card()); }));
+        copy();
+        EXPECT_TRUE(waitUntil([] { return !card().isActiveWindow(); }));
+    }
     EXPECT_TRUE(goesBelow("one"));
     click(card(), "document.querySelector('.chip')"); // while they still stand selected
     EXPECT_TRUE(goesBelow("two"));

@@ -25,6 +25,7 @@ export function Minimized({ state, typed }: MinimizedProps) {
             class={isFolded ? "tool" : "bare fold"}
             title={text(isFolded ? "bar.unfold" : "bar.fold")}
             aria-label={text(isFolded ? "bar.unfold" : "bar.fold")}
+            data-leaves
             onClick={() => post("setMinimizedTextCollapsed", { isCollapsed: !isFolded })}
         >
             <Frond state={frond} />
@@ -167,7 +168,7 @@ function QuestionInLine({ prompt, typed }: { prompt: BarState["textPrompt"]; typ
             }}
         >
             <Prompt prompt={prompt} typed={typed}>
-                <Tool icon="mic" label={text("bar.talkInstead")} onClick={leave} />
+                <Tool icon="mic" label={text("bar.talkInstead")} data-leaves onClick={leave} />
             </Prompt>
         </div>
     );

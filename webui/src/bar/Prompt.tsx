@@ -4,9 +4,9 @@ import { post } from "../native";
 import { Composer, Tool } from "../parts/Controls";
 import { Icon } from "../parts/Marks";
 import { text, tooLong } from "../texts";
-import { followTyping } from "./followTyping";
 import { asksAboutScreen, canSend } from "./shown";
 import type { TextPrompt } from "./state";
+import { useTypingOn } from "./useTypingOn";
 
 // What is typed, which outlives the bar's changes of shape.
 export interface TypedPrompt {
@@ -39,7 +39,7 @@ export function useTypedPrompt(
         setWords((since) => `${words.trim()} ${since}`);
         say(text("bar.notSent"));
     };
-    useLayoutEffect(() => followTyping((letter) => setWords((now) => now + letter)), []);
+    useTypingOn((letter) => setWords((now) => now + letter));
     const complainOfLength = () => say(tooLong(maxLength));
     return { words, setWords, send, complainOfLength };
 }

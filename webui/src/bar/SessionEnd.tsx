@@ -70,11 +70,11 @@ function EndQuestion({ canDiscard }: { canDiscard: boolean }) {
         <Ask frond="paused" title={text("bar.end.title")} onSafe={keep}>
             <p>{text("bar.end.words")}</p>
             <div class="actions last">
-                <Button look="main" onClick={() => post("summarizeAndEnd")}>
+                <Button look="main" data-leaves onClick={() => post("summarizeAndEnd")}>
                     {text("bar.end.summarize")}
                 </Button>
                 {canDiscard && (
-                    <Button look="ends" onClick={() => post("discardWithoutSummary")}>
+                    <Button look="ends" data-leaves onClick={() => post("discardWithoutSummary")}>
                         {text("bar.end.discard")}
                     </Button>
                 )}
@@ -104,7 +104,7 @@ function IdleQuestion({ seconds }: { seconds: number }) {
                 <Button look="main" data-safe onClick={keep}>
                     {text("bar.keepGoing")}
                 </Button>
-                <Button look="plain" onClick={() => post("endFromIdle")}>
+                <Button look="plain" data-leaves onClick={() => post("endFromIdle")}>
                     {text("bar.idle.end")}
                 </Button>
             </div>
@@ -121,7 +121,7 @@ function SummaryFailure({ message }: { message: string | null }) {
             <h1 class="title">{text("bar.summary.failed")}</h1>
             <p class="reading">{message}</p>
             <div class="actions last">
-                <Button onClick={close}>{text("close")}</Button>
+                <Button data-leaves onClick={close}>{text("close")}</Button>
             </div>
         </section>
     );
@@ -152,7 +152,7 @@ function Summary({ summary, isLost, onCopy }: SummaryProps) {
                         {text("continue")}
                     </Button>
                 )}
-                <Button look={isLost ? "" : "main"} onClick={close}>
+                <Button look={isLost ? "" : "main"} data-leaves onClick={close}>
                     {text("close")}
                 </Button>
                 <Button icon="copy" onClick={() => onCopy(summary.copyableText)}>
