@@ -215,6 +215,8 @@ TEST_F(ProjectPanelsTest, NewsLeaveAReaderInPlace)
         waitForPage(host, "document.querySelector('[role=status]').textContent.includes(42)"));
     EXPECT_TRUE(evaluate(host, place).toString().startsWith("My new,300,title,Project 40"))
         << evaluate(host, place).toString().toStdString();
+    evaluate(host, "document.querySelector('[name=title]').form.requestSubmit(); 0");
+    EXPECT_TRUE(waitForPage(host, QString(place) + ".includes(',Plan')")) << "once it has its name";
 }
 
 TEST_F(ProjectPanelsTest, ADoubleClickStartsOneSession)

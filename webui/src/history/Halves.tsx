@@ -49,7 +49,7 @@ export function Halves<Item extends Entry>(props: HalvesProps<Item>) {
     const shown = useRef<Selection | null>(null);
     const details = useRef<HTMLElement>(null);
     // Another entry may become the current one while somebody types this one's title.
-    if (!selection && details.current?.querySelector("input")) setSelection(shown.current);
+    const isNaming = Boolean(details.current?.querySelector("input"));
     if (!items.length)
         return (
             <>
@@ -60,7 +60,7 @@ export function Halves<Item extends Entry>(props: HalvesProps<Item>) {
             </>
         );
 
-    const selected = selectedIndex(items, selection);
+    const selected = selectedIndex(items, selection ?? (isNaming ? shown.current : null));
     const item = items[selected]!;
     shown.current = { id: item.id, index: selected };
     return (
