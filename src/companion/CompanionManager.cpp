@@ -279,7 +279,8 @@ std::optional<QString> CompanionManager::userProfileText() const
 std::optional<QString> CompanionManager::workingContextText() const
 {
     const auto text =
-        joinedContextText(promptContextText(m_memory.projects, m_memory.atWork.selection()),
+        joinedContextText(promptContextText(m_memory.projects, m_memory.atWork.selection(),
+                              m_recorder.unsavedAnswers()),
             m_memory.workingContext.promptText());
     const auto here = m_memory.atWork.selection();
     if (!here || !isUntouched(m_memory.projects, here->projectID)) return text;

@@ -137,6 +137,13 @@ void SessionRecorder::keepAnswer(const WorkPlace& asked, const QuillfernProjectM
     saveDraft();
 }
 
+std::vector<QuillfernProjectMessage> SessionRecorder::unsavedAnswers() const
+{
+    if (!m_isRunOpen) return {};
+    const auto answers = m_parts.back().answers | std::views::values;
+    return {answers.begin(), answers.end()};
+}
+
 void SessionRecorder::beginProjectLiveRun(
     qint64 firstLineID, qint64 arrivalLineID, Messages answers)
 {

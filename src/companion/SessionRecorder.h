@@ -30,6 +30,9 @@ public:
     // that asked for it: before that, a new project would no longer be taken for one.
     void keepAnswer(const WorkPlace& asked, const QuillfernProjectMessage& answer);
 
+    // Those of the project at work, which isn't told of them before the end of the talk.
+    std::vector<QuillfernProjectMessage> unsavedAnswers() const;
+
     // Gives a project and its session their first names.
     void nameIfUntitled(
         const QuillfernProjectSelection& place, const QString& title, QDateTime now);

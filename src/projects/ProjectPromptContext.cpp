@@ -45,7 +45,8 @@ QStringList messageLines(const std::vector<QuillfernProjectMessage>& messages)
 }
 
 std::optional<QString> promptContextText(
-    const QuillfernProjectStore& store, const std::optional<QuillfernProjectSelection>& selection)
+    const QuillfernProjectStore& store, const std::optional<QuillfernProjectSelection>& selection,
+    const std::vector<QuillfernProjectMessage>& unsaved)
 {
     const auto project = selection ? store.project(selection->projectID) : std::nullopt;
     if (!project) return std::nullopt;
@@ -63,6 +64,7 @@ std::optional<QString> promptContextText(
     sections.append(plan.isEmpty() ? "Project plan: None." : "Project plan:\n" + plan.join('\n'));
 
     auto messages = store.messagesForSession(selection->sessionID);
+    messages.insert(messages.end(), unsaved.begin(), unsaved.end());
     dropOlderSummaries(messages, store.sessionsForProject(project->id));
     const QStringList lines = messageLines(messages);
     if (!lines.isEmpty()) sections.append("Recent project session messages:\n" + lines.join('\n'));

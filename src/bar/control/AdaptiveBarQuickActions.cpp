@@ -32,5 +32,6 @@ void cancelQuickAction(AdaptiveBarState& state)
 {
     state.plan.pendingQuickActionLabelText = std::nullopt;
     state.pendingQuickActionHasObservedResponseActivity = false;
+    state.isAskedOnPlan = false;
     state.liveControl.isThinking = false;
 }

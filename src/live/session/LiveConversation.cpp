@@ -35,6 +35,7 @@ LiveConversation::LiveConversation(LiveSessionState& state, Clock& clock,
                   showWaiting();
           })
     , m_thinkingTimeout(clock, [this] { giveUpWaiting(); })
+    , m_afterAnswer(clock, [] { })
     , m_microphoneLoss(clock, [this] { loseMicrophone(); })
 {
 }
@@ -56,7 +57,7 @@ bool LiveConversation::needsConnection() const
         || (!m_turn.isOver && (phase == Phase::Thinking || phase == Phase::Searching));
     return m_speech.hasConnection()
         && (areWordsAwaited() || isAnswerAwaited || m_turn.isRunning || m_turn.isWorkGoingOn
-            || m_heard.isJustAnswered());
+            || m_afterAnswer.isPending());
 }
 
 void LiveConversation::end()
@@ -164,9 +165,8 @@ void LiveConversation::setScreenLocked(bool isLocked)
     m_inputs.microphone.setMicrophoneMuted(isLocked || m_state.isMicrophoneMuted());
     if (!m_state.isConnected()) return;
     m_turn.isOutputSuppressed |= m_turn.isRunning; // half an answer is none
-    if (!isLocked) return;
-    stopVoice();
-    m_turn.requestedAnswer = std::nullopt;
+    if (isLocked) stopVoice();
+    m_turn.requestedAnswer = std::nullopt; // it may have come and gone meanwhile
     setPhase(Phase::Listening);
 }
 
@@ -454,6 +454,7 @@ bool LiveConversation::handleModelTurnComplete()
 {
     endOutput();
     m_turn.isOver = true;
+    m_afterAnswer.schedule(1s);
     m_turn.isSearchExpected = m_turn.isWorkGoingOn = false;
     m_heard.endAnswer();
     m_voice.forgetInterruption();

@@ -145,5 +145,6 @@ private:
     Turn m_turn;
     DelayedAction m_thinkingIndicator;
     DelayedAction m_thinkingTimeout;
+    DelayedAction m_afterAnswer; // its question's words and a handle that knows of it may follow
     DelayedAction m_microphoneLoss;
 };

@@ -196,9 +196,9 @@ void LiveSessionManager::beginLiveConnection()
     m_screen.requestFrame();
     m_connection->goLive(m_events);
     if (!m_connection) return;
-    m_conversation.sendKeptSpeech();
     m_screenAnalysis.sendKept();
     m_deepThinking.sendKept();
+    m_conversation.sendKeptSpeech(); // last, or a result would cut off its answer
 }
 
 // Leaves no connection behind when it fails.
