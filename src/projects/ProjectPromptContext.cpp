@@ -44,8 +44,8 @@ QStringList messageLines(const std::vector<QuillfernProjectMessage>& messages)
 
 }
 
-std::optional<QString> promptContextText(
-    const QuillfernProjectStore& store, const std::optional<QuillfernProjectSelection>& selection,
+std::optional<QString> promptContextText(const QuillfernProjectStore& store,
+    const std::optional<QuillfernProjectSelection>& selection,
     const std::vector<QuillfernProjectMessage>& unsaved)
 {
     const auto project = selection ? store.project(selection->projectID) : std::nullopt;

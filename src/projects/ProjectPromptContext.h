@@ -4,6 +4,6 @@
 
 // Tells the live model which project the user works on: its plan and its latest messages. Never
 // translated. Nothing when there is no such project.
-std::optional<QString> promptContextText(
-    const QuillfernProjectStore& store, const std::optional<QuillfernProjectSelection>& selection,
+std::optional<QString> promptContextText(const QuillfernProjectStore& store,
+    const std::optional<QuillfernProjectSelection>& selection,
     const std::vector<QuillfernProjectMessage>& unsaved = {});

@@ -97,6 +97,7 @@ TEST_F(EarlierWorkTest, IsToldBehindALongAnswerWhichComesAlong)
         stage->model().onError(QuillfernLiveClientError("Connection lost (code: 1006)"));
         stage->run(13s);
         EXPECT_THAT(told(), HasSubstr("\"Birthday dinner\", last on"));
+        if (!isAnsweredLater) EXPECT_THAT(told(), HasSubstr("The small one."));
         talk("Let us go on with the dinner");
         show("Birthday dinner", "Ask* Cook Serve");
         EXPECT_TRUE(companion().memory().atWork.is(dinner.projectID));
