@@ -29,7 +29,11 @@ public:
     }
     void sendAudio(const QByteArray&) override { log << "audio"; }
     void setTalkKeyHeld(bool) override { }
-    void sendActivityStart() override { log << "start"; }
+    void sendActivityStart() override
+    {
+        log << "start";
+        textsBeforeSpeech = texts;
+    }
     void sendActivityEnd() override { log << "end"; }
     void sendAudioStreamEnd() override { log << "stream end"; }
     void sendVoiceStopped(std::chrono::milliseconds unheard) override { unheardVoice = unheard; }
@@ -52,6 +56,7 @@ public:
     QStringList log;
     QByteArrayList frames;
     QStringList texts;
+    QStringList textsBeforeSpeech;
     std::chrono::milliseconds unheardVoice{};
 
 private:

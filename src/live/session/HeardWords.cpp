@@ -25,12 +25,6 @@ bool HeardWords::areAwaited() const
         || (m_place && !m_place->hasWords && !m_place->answeredAt);
 }
 
-bool HeardWords::isJustAnswered() const
-{
-    return m_place && m_place->answeredAt
-        && m_place->answeredAt->msecsTo(m_clock.now()) < behindAnswer.count();
-}
-
 Task<> HeardWords::arrival(std::stop_token stop)
 {
     m_arrival = {};
@@ -87,7 +81,9 @@ void HeardWords::endAnswer()
 
 void HeardWords::releasePlace()
 {
-    if (!isJustAnswered() || m_place->hasWords) m_place = std::nullopt;
+    const bool mayWordsFollow = m_place && !m_place->hasWords && m_place->answeredAt
+        && m_place->answeredAt->msecsTo(m_clock.now()) < behindAnswer.count();
+    if (!mayWordsFollow) m_place = std::nullopt;
 }
 
 void HeardWords::beginSpeech()

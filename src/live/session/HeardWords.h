@@ -19,8 +19,6 @@ public:
 
     // Whether somebody has just spoken, or is being answered, whose words have not come yet.
     bool areAwaited() const;
-    // Words may still follow the end of their answer.
-    bool isJustAnswered() const;
     // Returns with the next words, or when they take too long.
     Task<> arrival(std::stop_token stop);
 
@@ -34,7 +32,7 @@ public:
     void endAnswer();
     // Words from now on are new ones, unless the running answer still lacks its question.
     void beginSpeech();
-    // Unless its words may still follow.
+    // Unless its words may still follow the end of their answer.
     void releasePlace();
 
     // Late are the words of a speech that is known to be over. They tell nothing of the present.

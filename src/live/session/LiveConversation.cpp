@@ -35,7 +35,7 @@ LiveConversation::LiveConversation(LiveSessionState& state, Clock& clock,
                   showWaiting();
           })
     , m_thinkingTimeout(clock, [this] { giveUpWaiting(); })
-    , m_afterAnswer(clock, [] { })
+    , m_afterAnswer(clock, [] {})
     , m_microphoneLoss(clock, [this] { loseMicrophone(); })
 {
 }

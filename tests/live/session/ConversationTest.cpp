@@ -206,20 +206,27 @@ TEST_F(SessionTest, PausedSessionNeitherHearsNorSpeaks)
     EXPECT_GT(playback.queued, 0);
 }
 
-TEST_F(SessionTest, AResultThatCameInAPauseSwallowsNoLaterAnswer)
+TEST_F(SessionTest, AResultThatCameInAPauseOrLockSwallowsNoLaterAnswer)
 {
-    for (const bool isAnsweredInPause : {false, true}) {
+    const struct {
+        void (LiveSessionManager::*stop)(bool);
+        bool isAnsweredInPause;
+    } cases[] = {{&LiveSessionManager::setLivePaused, false},
+        {&LiveSessionManager::setLivePaused, true}, {&LiveSessionManager::setScreenLocked, false},
+        {&LiveSessionManager::setScreenLocked, true}};
+    for (const auto& [stop, isAnsweredInPause] : cases) {
         SCOPED_TRACE(isAnsweredInPause);
         goLive();
         modelSays("A long story", 40s);
-        session->setLivePaused(true);
+        (*session.*stop)(true);
         EXPECT_TRUE(session->deepThinking().sendResult("The plan is written"));
         model().onModelTurnComplete();
         if (isAnsweredInPause) {
             modelSays("It is written");
             model().onModelTurnComplete();
         }
-        session->setLivePaused(false);
+        (*session.*stop)(false);
+        EXPECT_EQ(phase(), Phase::Listening);
         EXPECT_EQ(playback.queued, 0);
         modelSays("What is next?");
         EXPECT_GT(playback.queued, 0);

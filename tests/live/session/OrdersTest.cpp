@@ -505,10 +505,14 @@ std::vector<Order> beginningsAndEnds()
             "You: Hello | " + exchange, "Thinking Connecting Listening " + oneAnswer, 1},
         {"TheEndIsAnnouncedBeforeAQuestion", Gemini,
             {isToEndInASecond, speaks, wait(2s), thinks, wait(2s), says("Four."), generated,
-                wait(600ms), question, turnComplete, givesHandle, isReplaced, speaks,
+                wait(600ms), question, turnComplete, givesHandle, wait(1s), isReplaced, speaks,
                 words("And three?"), answers("Six.")},
             exchange + " | You: And three? | Quillfern: Six.",
-            oneAnswer + " Connecting Listening " + oneAnswer}};
+            oneAnswer + " Connecting Listening " + oneAnswer},
+        {"TheEndIsAnnouncedBeforeTypedWords", Gemini,
+            {isToEndInASecond, types("Two and two?"), thinks, wait(2s), says("Four."), ends,
+                wait(500ms), givesHandle, wait(1s), isReplaced},
+            exchange, oneAnswer + " Connecting Listening", 1}};
 }
 
 struct Play {

@@ -232,6 +232,7 @@ TEST_F(PushToTalkTest, WhatIsSaidDuringAReconnectReachesTheNewConnection)
         session->setMicrophoneMuted(false);
         microphone.listener->onAudioActivityStart();
         microphone.listener->onAudioData("one");
+        session->deepThinking().sendResult("The plan is written");
         run(4s); // the old connection is gone, the new one not yet there
         microphone.listener->onAudioData("two");
         if (!isKeyHeld) {
@@ -244,6 +245,8 @@ TEST_F(PushToTalkTest, WhatIsSaidDuringAReconnectReachesTheNewConnection)
         QStringList expected{"frame", "start", "audio", "audio"};
         if (!isKeyHeld) expected << "end";
         EXPECT_EQ(client->log, expected);
+        EXPECT_EQ(client->textsBeforeSpeech, QStringList("The plan is written"))
+            << "which would cut off the answer to the speech";
         session->stop();
         confirmsAtOnce = true;
     }

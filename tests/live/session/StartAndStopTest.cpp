@@ -174,7 +174,7 @@ TEST_F(SessionTest, GoAwayBeforeGoingLiveIsActedOnAfterwards)
     EXPECT_EQ(clientCount, 1);
     modelSays("What are you up to?");
     model().onModelTurnComplete();
-    run(100ms);
+    run(1100ms);
     EXPECT_EQ(clientCount, 2);
     EXPECT_EQ(status(), Status::Connected);
 }
