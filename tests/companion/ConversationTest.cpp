@@ -220,11 +220,12 @@ TEST_F(ConversationTest, ADeletedProjectIsToldOfToNobody)
     };
     for (const bool hadProject : {true, false}) {
         if (hadProject) companion.projects().addProject({.title = "Letters"}, {});
-        ASSERT_TRUE(ask("Whom is this mail from?"));
+        ASSERT_TRUE(ask(hadProject ? "Whom is this mail from?" : "Is this mail new?"));
         ASSERT_TRUE(stage->projects().selectedProject());
         companion.projects().deleteProject(stage->projects().selectedProject()->id);
         gate.requests.clear();
-        ASSERT_TRUE(ask("What is this?"));
+        // The same question within a second would be taken for a copy.
+        ASSERT_TRUE(ask(hadProject ? "What is this?" : "And this?"));
         const auto asked = std::ranges::find(
             gate.requests, "quillfern-api/context-turn", &ServiceGate::Request::route);
         ASSERT_NE(asked, gate.requests.end());
