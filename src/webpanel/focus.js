@@ -1,6 +1,7 @@
 // Tells when somebody wants the keyboard for this page, and when they have done with it. Windows that
 // leave it to others need to know. Who types has it until Escape or a click into another window,
-// whatever the page shows meanwhile. Who has just selected words has it until they are copied.
+// whatever the page shows meanwhile, unless the page says that they are done. Who has just selected
+// words has it until they are copied.
 let isTyping = false;
 const report = (isWanted) => postMessage({ type: "keyboard", payload: { isWanted } });
 const isTextField = (element) =>
