@@ -21,10 +21,6 @@ addEventListener("keydown", (event) => {
 
 let isCopied = false;
 let isControlHeld = false;
-addEventListener("pointerdown", ({ button }) => {
-    // Words that still stand selected would be dragged away, not selected once more.
-    if (button === 0 && !isTyping) getSelection().removeAllRanges();
-}, true);
 addEventListener("pointerup", ({ button }) => {
     if (button === 0 && !isTyping && String(getSelection())) report(true);
 }, true);

@@ -22,6 +22,9 @@ export function useTypingOn(add: (letter: string) => void) {
         const onMouseDown = (event: MouseEvent) => {
             const isSelectable = (event.target as Element).closest(".reading, textarea");
             if (!isSelectable && isField(document.activeElement)) event.preventDefault();
+            // Words that still stand selected would be dragged away, not selected once more.
+            const isNew = event.button === 0 && !event.shiftKey && !isField(document.activeElement);
+            if (isNew) getSelection()?.removeAllRanges();
         };
         // Who puts the field away by a click goes on in the window behind.
         const onClick = ({ detail: clicks, target }: MouseEvent) => {
