@@ -86,8 +86,8 @@ void StoredSession::handleRefusedToken(const QString& accessToken)
 {
     const QDateTime now = m_clock.now();
     // The clock may have been put back.
-    const bool isNew = m_refusedAt.isValid() && std::abs(m_refusedAt.secsTo(now)) < 300;
-    if (accessToken != tokens().loadAccessToken() || isNew || !m_makeClient()) return;
+    const bool wasJustRenewed = m_refusedAt.isValid() && std::abs(m_refusedAt.secsTo(now)) < 300;
+    if (accessToken != tokens().loadAccessToken() || wasJustRenewed || !m_makeClient()) return;
     m_refusedAt = now;
     m_settings.set(Key::supabaseAccessTokenExpiresAt, 1.0);
 }

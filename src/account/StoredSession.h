@@ -69,7 +69,7 @@ private:
     MakeClient m_makeClient;
     const std::function<void()> m_onRefused;
     std::optional<Promise<bool>> m_refreshing;
-    QDateTime m_refusedAt; // the last token that was renewed for it
+    QDateTime m_refusedAt; // the last token that is renewed because of that
     TaskSlot m_refresh;
     std::stop_source m_migration;
 };

@@ -31,6 +31,17 @@ protected:
             return calmTurns == 5;
         }));
     }
+    // Though the reply that the talk waits for is held.
+    void expectStartWithinASecond()
+    {
+        ASSERT_TRUE(waitUntil([this] { return gate.heldReplies == 1; }));
+        stage->run(900ms);
+        EXPECT_EQ(stage->status(), Status::Disconnected);
+        stage->run(100ms);
+        EXPECT_EQ(stage->status(), Status::Connected);
+        gate.release();
+        rest();
+    }
     void goToOtherComputer()
     {
         rest();
@@ -222,13 +233,7 @@ TEST_F(TwoComputersTest, ATalkWaitsForASlowServerForOneSecond)
     goToOtherComputer();
     gate.heldRoute = "projects/list";
     companion().startLiveMode();
-    ASSERT_TRUE(waitUntil([this] { return gate.heldReplies == 1; }));
-    stage->run(900ms);
-    EXPECT_EQ(stage->status(), Status::Disconnected);
-    stage->run(100ms);
-    EXPECT_EQ(stage->status(), Status::Connected);
-    gate.release();
-    rest();
+    expectStartWithinASecond();
     EXPECT_EQ(plansIn(stage->projects()), (Plans{{"Move", "List Pack"}})) << "in a talk";
     companion().stopSession();
     comeBack();
@@ -247,13 +252,7 @@ TEST_F(TwoComputersTest, ATalkThatGoesOnWaitsForItsWordsForOneSecond)
     gate.heldRoute = "project-messages/list";
     companion().guidedProjects().startChallengeFromURL(QUrl("quillfern://challenges/" + launch));
     stage->run();
-    ASSERT_TRUE(waitUntil([this] { return gate.heldReplies == 1; }));
-    stage->run(900ms);
-    EXPECT_EQ(stage->status(), Status::Disconnected);
-    stage->run(100ms);
-    EXPECT_EQ(stage->status(), Status::Connected);
-    gate.release();
-    rest();
+    expectStartWithinASecond();
     EXPECT_EQ(whereIs("The door is blue").size(), 1) << "it comes later";
 }
 
