@@ -462,6 +462,35 @@ TEST_F(ProjectPanelsTest, ATalkAboutAProjectOutlastsEscapeAndACanceledPlan)
     EXPECT_TRUE(instructions.contains("In French, too")) << instructions.toStdString();
 }
 
+TEST_F(ProjectPanelsTest, AsksBeforeATalkAboutAProjectIsThrownAway)
+{
+    const auto stage = program();
+    StartProjectPanelManager startProject(stage->panelServices());
+    startProject.show();
+    WebPanelHost& host = loaded("start-project");
+    const auto click = [&](const char* element) {
+        const QString found = QString("document.querySelector('%1')").arg(element);
+        EXPECT_TRUE(waitForPage(host, found)) << element;
+        clickAt(panel("start-project")->pos() + pointOf(host, found));
+    };
+    click("textarea");
+    input({"type", "A blog"});
+    EXPECT_TRUE(waitForPage(host, "document.querySelector('textarea').value === 'A blog'"));
+    click(".head .tool:last-child");
+    click(".head [data-safe]");
+    EXPECT_TRUE(waitForPage(host, "document.activeElement.matches('textarea')"));
+    input({"type", " of mine"});
+    EXPECT_TRUE(waitForPage(host, "document.querySelector('textarea').value === 'A blog of mine'"));
+    click(".head .tool:last-child");
+    click(".head .ends");
+    EXPECT_TRUE(waitUntil([] { return !panel("start-project"); }));
+
+    startProject.show();
+    clickAt(panel("start-project")->pos()
+        + pointOf(loaded("start-project"), "document.querySelector('.head .tool:last-child')"));
+    EXPECT_TRUE(waitUntil([] { return !panel("start-project"); })) << "nothing would be lost";
+}
+
 TEST_F(ProjectPanelsTest, ChallengesArePausedAndGoneOnWith)
 {
     const auto stage = program();

@@ -106,8 +106,10 @@ export function StartProject() {
             <Head
                 title={text("project.title")}
                 onClose={() => post("close")}
-                hasUnsaved={
-                    stage.kind !== "applied" && (intake.turns.length > 0 || words.trim() !== "")
+                question={
+                    stage.kind !== "applied" &&
+                    (intake.turns.length > 0 || words.trim() !== "") &&
+                    text("project.delete.question")
                 }
             />
             {contents()}

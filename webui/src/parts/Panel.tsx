@@ -2,6 +2,7 @@ import type { ComponentChildren, JSX } from "preact";
 import { useLayoutEffect, useRef, useState } from "preact/hooks";
 import { text } from "../texts";
 import { Tool } from "./Controls";
+import { AskFirst } from "./Messages";
 
 interface PanelProps {
     label: string;
@@ -38,20 +39,20 @@ interface HeadProps {
     // Where the page is one of several.
     onBack?: () => void;
     onClose: () => void;
-    // What closing would lose. Then the Escape key doesn't do it.
-    hasUnsaved?: boolean;
+    // Asked by the close button where something would be lost. Then the Escape key doesn't close.
+    question?: string | false;
     // Tools between the title and the close button.
     children?: ComponentChildren;
 }
 
 // The panel's upper edge, by which it can be moved.
-export function Head({ title, onBack, onClose, hasUnsaved, children }: HeadProps) {
+export function Head({ title, onBack, onClose, question, children }: HeadProps) {
     const heading = useTitleFocus(title);
     useLayoutEffect(() => {
         const onKeyDown = (event: KeyboardEvent) => {
             if (event.key !== "Escape" || event.isComposing || event.defaultPrevented) return;
             if (onBack) onBack();
-            else if (!hasUnsaved) onClose();
+            else if (!question) onClose();
         };
         addEventListener("keydown", onKeyDown);
         return () => removeEventListener("keydown", onKeyDown);
@@ -63,7 +64,21 @@ export function Head({ title, onBack, onClose, hasUnsaved, children }: HeadProps
                 {title}
             </h1>
             {children}
-            <Tool icon="close" label={text("close")} onClick={onClose} />
+            <AskFirst
+                key={question}
+                question={question || ""}
+                yes={text("delete")}
+                onYes={onClose}
+            >
+                {(ask) => (
+                    <Tool
+                        icon="close"
+                        label={text("close")}
+                        onMouseDown={(event) => event.preventDefault()} // the field keeps the focus
+                        onClick={question ? ask : onClose}
+                    />
+                )}
+            </AskFirst>
         </header>
     );
 }
