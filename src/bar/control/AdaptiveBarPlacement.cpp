@@ -227,10 +227,12 @@ AdaptiveBarFrames heldBelow(QPoint pointer, const AdaptiveBarFrames& last,
     const int upperPart = std::max(last.card.height() / 2, int(smallBar.height()));
     const bool isOnUpperPart =
         unfolding == Unfolding::Downwards && pointer.y() < last.card.top() + upperPart;
-    const bool isOnLeftHalf = !isOnControls && pointer.x() < last.card.center().x();
+    // What a folded bar consists of stands at the left end of the small one.
+    const bool isFolded = last.card.width() < smallBar.width();
+    const bool keepsLeftEdge = !isOnControls && (isFolded || pointer.x() < last.card.center().x());
     const QRect& from = isOnControls ? last.sideControls : last.card;
     const QRect& to = isOnControls ? next.sideControls : next.card;
-    QPoint offset(isOnLeftHalf ? from.left() - to.left() : from.right() - to.right(),
+    QPoint offset(keepsLeftEdge ? from.left() - to.left() : from.right() - to.right(),
         isOnControls || isOnUpperPart ? from.top() - to.top() : from.bottom() - to.bottom());
     // The card takes the place of a strip that goes.
     if (strip == Strip::Hidden && !isOnControls && pointer.y() < last.card.top())

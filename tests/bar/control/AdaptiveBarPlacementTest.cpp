@@ -141,6 +141,11 @@ TEST(AdaptiveBarPlacement, WhatWasClickedStaysBelowThePointer)
         const auto foldedBar = heldBelow(closed.card.topLeft() + QPoint(20, 20), closed,
             at(anchor, folded, Strip::Hidden), Strip::Hidden, Unfolding::Downwards, screen);
         EXPECT_EQ(foldedBar.card.topLeft(), closed.card.topLeft()) << anchor;
+        for (const int x : {4, 24, 44}) {
+            const auto opened = heldBelow(foldedBar.card.topLeft() + QPoint(x, 24), foldedBar,
+                closed, Strip::Hidden, Unfolding::Downwards, screen);
+            EXPECT_EQ(opened.card.topLeft(), foldedBar.card.topLeft()) << anchor << ' ' << x;
+        }
 
         // The small bar with its menu
         const bool isLow = anchor > 5;
