@@ -187,6 +187,8 @@ void WebPanelHost::askForPainted()
 
 void WebPanelHost::clearFocus() { m_page->runJavaScript("document.activeElement?.blur();"); }
 
+void WebPanelHost::deselect() { m_page->runJavaScript("window.__quillfernDeselect?.();"); }
+
 void WebPanelHost::takeFocus(Qt::FocusReason reason)
 {
     m_page->runJavaScript("window.__quillfernHasKeyboard?.();");

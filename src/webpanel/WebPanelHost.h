@@ -50,6 +50,8 @@ public:
     std::function<void(bool isWanted)> onKeyboardWanted;
     // Takes the focus from the page's element that has it.
     void clearFocus();
+    // For a click beside the page: words that were selected with the mouse are so no longer.
+    void deselect();
     // By the Tab key the page's first control gets it, backwards the last one, else the last to
     // have it.
     void takeFocus(Qt::FocusReason reason);

@@ -1,7 +1,7 @@
 // Tells when somebody wants the keyboard for this page, and when they have done with it. Windows that
 // leave it to others need to know. Who types has it until Escape or a click into another window,
 // whatever the page shows meanwhile, unless the page says that they are done. Who has just selected
-// words has it until they are copied.
+// words has it until they are copied, or a click selects none.
 let isTyping = false;
 const report = (isWanted) => postMessage({ type: "keyboard", payload: { isWanted } });
 const isTextField = (element) =>
@@ -14,20 +14,35 @@ window.__quillfernHasKeyboard = () => (isTyping = true);
 addEventListener("focusin", ({ target }) => {
     if (isTextField(target)) report((isTyping = true));
 });
-addEventListener("blur", ({ target }) => (isTyping &&= target !== window), true);
+addEventListener("blur", ({ target }) => {
+    if (target === window) isTyping = isCopied = isControlHeld = false;
+}, true);
 addEventListener("keydown", (event) => {
     if (event.key === "Escape" && !event.isComposing && !event.defaultPrevented) report(false);
 });
 
+let areWordsSelected = false;
+const followSelection = () => {
+    const wereSelected = areWordsSelected;
+    areWordsSelected = String(getSelection()) !== "";
+    if (!isTyping && (areWordsSelected || wereSelected)) report(areWordsSelected);
+};
+addEventListener("pointerup", ({ button }) => button === 0 && followSelection(), true);
+// For a click on the window beside this one.
+window.__quillfernDeselect = () => {
+    if (isTyping) return;
+    getSelection().removeAllRanges();
+    followSelection();
+};
+
 let isCopied = false;
 let isControlHeld = false;
-addEventListener("pointerup", ({ button }) => {
-    if (button === 0 && !isTyping && String(getSelection())) report(true);
-}, true);
 // Not before Control is released: another C would end the program in a terminal behind.
-const endCopying = ({ type, key }) => {
-    if (type === "copy") isCopied = !isTyping;
-    if (key === "Control") isControlHeld = type === "keydown";
-    if (isCopied && !isControlHeld) report((isCopied = false));
+const endCopying = ({ type, key, ctrlKey }) => {
+    if (type === "copy") isCopied = true;
+    else isControlHeld = ctrlKey && !(type === "keyup" && key === "Control");
+    if (!isCopied || isControlHeld) return;
+    isCopied = false;
+    if (!isTyping) report(false);
 };
 for (const type of ["copy", "keydown", "keyup"]) addEventListener(type, endCopying, true);

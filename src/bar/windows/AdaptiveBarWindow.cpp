@@ -75,11 +75,12 @@ void AdaptiveBarWindow::setOpacity(double opacity)
     m_sideControls.setOpacity(opacity);
 }
 
-bool AdaptiveBarWindow::eventFilter(QObject*, QEvent* event)
+bool AdaptiveBarWindow::eventFilter(QObject* window, QEvent* event)
 {
     const bool isClick = event->type() == QEvent::MouseButtonPress;
     if (isClick || event->type() == QEvent::KeyPress) m_folding.noteUse();
     if (isClick) m_letGo.schedule(untilLetGo);
+    if (isClick && window == m_strip.windowHandle()) m_card.host().deselect();
     return false;
 }
 

@@ -74,6 +74,18 @@ protected:
         click(card(), "document.querySelector('textarea')");
         EXPECT_TRUE(waitUntil([] { return hasKeyboard(card()); }));
     }
+    // With the mouse
+    static void selectWords()
+    {
+        const QString words = "document.querySelector('h1')";
+        EXPECT_TRUE(waitForPage(card().host(), words));
+        const QPoint middle = card().pos() + pointOf(card().host(), words);
+        const auto x = [&](int offset) { return QString::number(middle.x() + offset); };
+        const QString y = QString::number(middle.y());
+        pressAt(middle - QPoint(200, 0), // it is as wide as the card
+            {"mousedown", "1", "sleep", "0.1", "mousemove", x(-190), y, "sleep", "0.1", "mousemove",
+                x(100), y, "sleep", "0.1", "mouseup", "1"});
+    }
 
     static bool canBeSeen(QRect panel)
     {
@@ -176,23 +188,13 @@ TEST_F(AdaptiveBarWindowTest, WhoPutsItsFieldAwayByAClickGoesOnBelow)
 TEST_F(AdaptiveBarWindowTest, WordsOfTheCardAreCopiedByTheirSelection)
 {
     startSession();
-    const QString words = "document.querySelector('h1')";
-    ASSERT_TRUE(waitForPage(card().host(), words));
-    const auto select = [&] {
-        const QPoint middle = card().pos() + pointOf(card().host(), words);
-        const auto x = [&](int offset) { return QString::number(middle.x() + offset); };
-        const QString y = QString::number(middle.y());
-        pressAt(middle - QPoint(200, 0), // it is as wide as the card
-            {"mousedown", "1", "sleep", "0.1", "mousemove", x(-190), y, "sleep", "0.1", "mousemove",
-                x(100), y, "sleep", "0.1", "mouseup", "1"});
-    };
     const auto copy = [] {
         QGuiApplication::clipboard()->clear();
         input({"keydown", "ctrl", "key", "c", "key", "c", "keyup", "ctrl"}); // as many do
         EXPECT_TRUE(waitUntil([] { return !QGuiApplication::clipboard()->text().isEmpty(); }));
     };
     for (int time = 0; time < 2; ++time) {
-        select();
+        selectWords();
         EXPECT_TRUE(waitUntil([] { return hasKeyboard(card()); }));
         copy();
         EXPECT_TRUE(waitUntil([] { return !card().isActiveWindow(); }));
@@ -203,11 +205,73 @@ TEST_F(AdaptiveBarWindowTest, WordsOfTheCardAreCopiedByTheirSelection)
 
     clickIntoField();
     input({"type", "a"});
-    select();
+    selectWords();
     copy();
     input({"type", "b"});
     EXPECT_TRUE(waitForPage(card().host(), "document.querySelector('textarea').value === 'ab'"));
     EXPECT_EQ(textBelow(), "one\ntwo\n");
+}
+
+TEST_F(AdaptiveBarWindowTest, AClickThatSelectsNothingMoreGivesTheKeyboardBack)
+{
+    startSession();
+    for (const auto& [panel, element] :
+        {std::pair(&card(), "h1"), {&card(), ".chip"}, {&strip(), "[role=tab]:nth-child(2)"}}) {
+        selectWords();
+        ASSERT_TRUE(waitUntil([] { return hasKeyboard(card()); })) << element;
+        click(*panel, QString("document.querySelector('%1')").arg(element));
+        EXPECT_TRUE(waitUntil([] { return !card().isActiveWindow(); })) << element;
+        EXPECT_TRUE(goesBelow(element));
+    }
+}
+
+TEST_F(AdaptiveBarWindowTest, ControlThatIsReleasedElsewhereTakesNoKeyboardFromItsField)
+{
+    startSession();
+    for (const bool isInField : {false, true}) {
+        selectWords();
+        ASSERT_TRUE(waitUntil([] { return hasKeyboard(card()); }));
+        QGuiApplication::clipboard()->clear();
+        input({"keydown", "ctrl", "key", "c"});
+        EXPECT_TRUE(waitUntil([] { return !QGuiApplication::clipboard()->text().isEmpty(); }));
+        if (!isInField) {
+            clickAt({20, 700});
+            EXPECT_TRUE(waitUntil([] { return !card().isActiveWindow(); }));
+            input({"keyup", "ctrl"});
+        }
+        clickIntoField();
+        input({"keyup", "ctrl", "type", "a"});
+        input({"key", "ctrl+a", "type", "b"});
+        EXPECT_TRUE(waitForPage(card().host(), "document.querySelector('textarea').value === 'b'"));
+    }
+    EXPECT_EQ(textBelow(), "");
+}
+
+TEST_F(AdaptiveBarWindowTest, TheArrowSendsAndLeavesTheKeyboardWhereItIs)
+{
+    startSession();
+    const QString arrow = "document.querySelector('[type=submit]')";
+    const auto isSent = [this](const char* question) {
+        return waitUntil([&] { return client->texts.back().contains(question); });
+    };
+    clickIntoField();
+    input({"type", "first"});
+    clickAt({20, 700});
+    EXPECT_TRUE(waitUntil([] { return !card().isActiveWindow(); }));
+    click(card(), arrow);
+    EXPECT_TRUE(isSent("first"));
+    EXPECT_TRUE(goesBelow("one"));
+
+    clickIntoField();
+    input({"type", "second"});
+    click(card(), arrow);
+    EXPECT_TRUE(isSent("second"));
+    input({"type", "third"});
+    input({"key", "Tab", "key", "Return"}); // by the arrow, too
+    EXPECT_TRUE(isSent("third"));
+    input({"type", "d"});
+    EXPECT_TRUE(waitForPage(card().host(), "document.querySelector('textarea').value === 'd'"));
+    EXPECT_EQ(textBelow(), "one\n");
 }
 
 TEST_F(AdaptiveBarWindowTest, WhatIsTypedAndNotSentGoesWithItsAccount)
@@ -326,8 +390,12 @@ TEST_F(AdaptiveBarWindowTest, TheFoldedBarOpensByAClickAndMovesByADrag)
     EXPECT_TRUE(shown().content.isMinimizedTextCollapsed);
     EXPECT_EQ(card().panelGeometry().topLeft(), start + QPoint(150, 200));
 
-    clickAt(card().panelGeometry().center());
-    EXPECT_TRUE(waitUntil([] { return card().panelGeometry().width() == 300; }));
+    // The same click once more folds it again.
+    const QPoint clicked = card().panelGeometry().topLeft() + QPoint(40, 24);
+    for (const int width : {300, 48, 300}) {
+        clickAt(clicked);
+        EXPECT_TRUE(waitUntil([&] { return card().panelGeometry().width() == width; }));
+    }
 }
 
 TEST_F(AdaptiveBarWindowTest, TheSmallBarMovesByItsWordsAndItsMenuClosesLikeAnyOther)

@@ -18,10 +18,13 @@ export function useTypingOn(add: (letter: string) => void) {
             document.querySelector("textarea")?.focus();
         };
         // Where there is nothing to select, a click leaves the caret in the field. Else the next Enter
-        // would press the button again, or do nothing.
+        // would press the button again, or do nothing. A button gets no focus by it: the keyboard may
+        // be elsewhere.
         const onMouseDown = (event: MouseEvent) => {
-            const isSelectable = (event.target as Element).closest(".reading, textarea");
-            if (!isSelectable && isField(document.activeElement)) event.preventDefault();
+            const target = event.target as Element;
+            const isSelectable = target.closest(".reading, textarea");
+            const leavesFocus = target.closest("button") || isField(document.activeElement);
+            if (!isSelectable && leavesFocus) event.preventDefault();
             // Words that still stand selected would be dragged away, not selected once more.
             const isNew = event.button === 0 && !event.shiftKey && !isField(document.activeElement);
             if (isNew) getSelection()?.removeAllRanges();

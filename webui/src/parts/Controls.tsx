@@ -175,7 +175,7 @@ export function Composer(props: ComposerProps) {
         event.preventDefault();
         if (!isSendable) return;
         // The button is about to be disabled.
-        if (document.activeElement !== field.current) field.current?.focus();
+        if (document.activeElement?.matches("[type=submit]")) field.current?.focus();
         onSend();
     };
     return (
