@@ -102,6 +102,7 @@ void LiveVoice::updateMicrophoneSuppression()
 {
     if (m_isMicrophoneSuppressed == isAudible()) return;
     m_isMicrophoneSuppressed = isAudible();
+    forgetInterruption(); // a sound at the end of one voice interrupts no other
     m_microphone.setAudioOutputSuppressionActive(m_isMicrophoneSuppressed);
 }
 

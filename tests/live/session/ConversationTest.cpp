@@ -27,6 +27,19 @@ TEST_F(SessionTest, OnlyALastingLoudVoiceInterruptsTheModel)
     }
 }
 
+TEST_F(SessionTest, ASoundAtTheEndOfOneVoiceInterruptsNoOther)
+{
+    goLive();
+    modelSays("Hello");
+    model().onModelTurnComplete();
+    playback.listener->onPlaybackActivityChanged(false);
+    microphone.listener->onAudioSuppressed(0.5, 0.11);
+    run(900ms);
+    modelSays("Listen", 5s);
+    microphone.listener->onAudioSuppressed(0, 0.02);
+    EXPECT_GT(playback.queued, 0);
+}
+
 TEST_F(SessionTest, MicrophoneStaysSuppressedWhileQueuedSpeechPlays)
 {
     goLive();
