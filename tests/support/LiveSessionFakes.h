@@ -27,7 +27,11 @@ public:
         setOpen(false);
         confirmation.fail(std::make_exception_ptr(Cancelled{}));
     }
-    void sendAudio(const QByteArray&) override { log << "audio"; }
+    void sendAudio(const QByteArray& pcm16) override
+    {
+        log << "audio";
+        sound += pcm16;
+    }
     void setTalkKeyHeld(bool) override { }
     void sendActivityStart() override
     {
@@ -54,6 +58,7 @@ public:
     std::optional<QString> handle;
     bool isLineFree = true;
     QStringList log;
+    QByteArray sound;
     QByteArrayList frames;
     QStringList texts;
     QStringList textsBeforeSpeech;

@@ -28,7 +28,9 @@ LiveConversation::LiveConversation(LiveSessionState& state, Clock& clock,
     , m_transcripts(state, clock)
     , m_heard(m_transcripts, clock)
     , m_speech(state,
-          {.begun = [this] { beginSpeechWithKey(); }, .ended = [this] { endSpeechWithKey(); }})
+          {.begun = [this] { beginSpeechWithKey(); },
+              .ended = [this] { endSpeechWithKey(); },
+              .sent = [this](const QByteArray& pcm16) { hearSentSpeech(pcm16); }})
     , m_thinkingIndicator(clock,
           [this] {
               if (!m_voice.isAudible() && m_state.interactionPhase() == Phase::Listening)
@@ -179,9 +181,9 @@ void LiveConversation::beginSpeechWithKey()
     startUserTurnListening();
 }
 
-void LiveConversation::onAudioData(const QByteArray& pcm16)
+void LiveConversation::hearSentSpeech(const QByteArray& pcm16)
 {
-    if (m_speech.send(pcm16) && !m_voice.isAudible())
+    if (!m_voice.isAudible())
         m_heard.hearSound(pcm16, traitsOf(m_state.liveProvider()).microphoneSampleRate);
 }
 

@@ -36,7 +36,7 @@ public:
 
     // A new connection starts with no turn running and nothing suppressed.
     void beginConnection(QuillfernLiveClient* client);
-    // Until the next one, what is said with the talk key is kept.
+    // Until the next one, what is said is kept.
     void loseConnection() { m_speech.loseConnection(); }
     // To the new connection.
     void sendKeptSpeech() { m_speech.sendKept(); }
@@ -91,7 +91,7 @@ public:
     bool handleModelTurnComplete();
 
     void onAudioActivityStart() override { m_speech.beginActivity(); }
-    void onAudioData(const QByteArray& pcm16) override;
+    void onAudioData(const QByteArray& pcm16) override { m_speech.send(pcm16); }
     void onAudioActivityEnd() override { m_speech.endActivity(); }
     void onAudioStreamEnd() override { m_speech.endStream(); }
     void onAudioSuppressed(double level, double seconds) override;
@@ -113,6 +113,7 @@ private:
     };
 
     void beginSpeechWithKey();
+    void hearSentSpeech(const QByteArray& pcm16);
     void endSpeechWithKey();
     void loseMicrophone();
     void yieldToTalkKey();

@@ -1,16 +1,20 @@
 #include "OutgoingSpeech.h"
 
 namespace {
-constexpr qsizetype longestKeptSpeech = 6000; // pieces of 20 ms
+// In pieces of 20 ms
+constexpr qsizetype longestKeptSpeech = 6000; // with the talk key
+constexpr qsizetype longestKeptStream = 500;
 }
 
 void OutgoingSpeech::sendKept()
 {
     const auto speech = std::exchange(m_kept, std::nullopt);
-    if (!speech || speech->pieces.isEmpty() || !isPushToTalk()) return;
+    if (!speech || speech->pieces.isEmpty() || m_state.isLivePaused()) return;
     beginActivity();
     for (const QByteArray& piece : speech->pieces) send(piece);
-    if (speech->hasEnded) endActivity();
+    if (!speech->hasEnded) return;
+    endActivity(); // only one of the two belongs to the mode
+    endStream();
 }
 
 void OutgoingSpeech::holdTalkKey(bool isHeld)
@@ -34,18 +38,29 @@ void OutgoingSpeech::beginActivity()
     m_actions.begun();
 }
 
-bool OutgoingSpeech::send(const QByteArray& pcm16)
+void OutgoingSpeech::send(const QByteArray& pcm16)
 {
-    if (mustKeep()) {
-        if (!m_kept) m_kept = Kept{}; // it began before the connection was lost
-        if (m_kept->pieces.size() < longestKeptSpeech) m_kept->pieces += pcm16;
-        return false;
-    }
-    if (!m_state.isConnected() || m_state.isLivePaused()) return false;
-    if (isPushToTalk() && !m_line.isActivityOpen) return false; // began on another connection
+    if (m_state.isLivePaused()) return;
+    if (mustKeep()) return keep(pcm16);
+    if (!m_state.isConnected()) return;
+    if (isPushToTalk() && !m_line.isActivityOpen) return; // began on another connection
     m_line.client->sendAudio(pcm16);
     m_state.sentAudioChunkCount.set(m_state.sentAudioChunkCount() + 1);
-    return true;
+    m_actions.sent(pcm16);
+}
+
+// Hands-free, silence counts as well, for a quiet voice might be taken for it. Ten seconds weigh no
+// more than a picture or two of the screen.
+void OutgoingSpeech::keep(const QByteArray& pcm16)
+{
+    if (!m_kept) m_kept = Kept{}; // it began before the connection was lost
+    if (isPushToTalk()) {
+        if (m_kept->pieces.size() < longestKeptSpeech) m_kept->pieces += pcm16;
+        return;
+    }
+    m_kept->hasEnded = false;
+    m_kept->pieces += pcm16;
+    if (m_kept->pieces.size() > longestKeptStream) m_kept->pieces.removeFirst();
 }
 
 void OutgoingSpeech::endActivity()
@@ -64,6 +79,7 @@ void OutgoingSpeech::endActivity()
 
 void OutgoingSpeech::endStream()
 {
+    if (m_kept) m_kept->hasEnded = true;
     if (!m_state.isConnected() || isPushToTalk()) return;
     m_state.isUserSpeechActive.set(false);
     m_line.isUtteranceOpen = false;

@@ -4,13 +4,14 @@
 #include "live/providers/QuillfernLiveClient.h"
 
 // The user's speech on its way from the microphone to the provider, and whether it still goes on.
-// What is said with the talk key while there is no connection waits for the next one.
+// What is said while there is no connection waits for the next one: hands-free, the last 10 s.
 class OutgoingSpeech {
 public:
-    // Of speech with the talk key, when the provider has been told.
     struct Actions {
+        // Of speech with the talk key, when the provider has been told.
         std::function<void()> begun;
         std::function<void()> ended;
+        std::function<void(const QByteArray& pcm16)> sent;
     };
     OutgoingSpeech(LiveSessionState& state, Actions actions)
         : m_state(state)
@@ -37,7 +38,7 @@ public:
 
     // From the microphone. An activity is speech with the talk key, the stream is hands-free.
     void beginActivity();
-    bool send(const QByteArray& pcm16); // whether it went out
+    void send(const QByteArray& pcm16);
     void endActivity();
     void endStream();
 
@@ -50,7 +51,7 @@ private:
         bool isActivityOpen = false;
         bool isUtteranceOpen = false;
     };
-    // Of one press of the talk key, or of several.
+    // Of one press of the talk key or of several, or of the stream.
     struct Kept {
         QByteArrayList pieces;
         bool hasEnded = false;
@@ -60,7 +61,8 @@ private:
     {
         return m_state.listeningMode() == GeminiLiveListeningMode::PushToTalk;
     }
-    bool mustKeep() const { return isPushToTalk() && m_state.isActive() && !hasConnection(); }
+    bool mustKeep() const { return m_state.isActive() && !hasConnection(); }
+    void keep(const QByteArray& pcm16);
 
     LiveSessionState& m_state;
     const Actions m_actions;

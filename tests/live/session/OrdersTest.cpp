@@ -439,10 +439,15 @@ std::vector<Order> tools()
 
 std::vector<Order> beginningsAndEnds()
 {
-    const Step expires = [](Talk& talk) {
-        event("error", {{"error", {{"code", "session_expired"}, {"message", "60 minutes"}}}})(talk);
+    const Step isLost = [](Talk& talk) {
         talk.peer.sockets.back()->close(QWebSocketProtocol::CloseCodeGoingAway);
-        EXPECT_TRUE(waitUntil([&] { return talk.peer.openSockets == 0; }));
+        EXPECT_TRUE(waitUntil([&] {
+            return talk.peer.openSockets == 0 && talk.session->state().lastErrorMessage();
+        }));
+    };
+    const Step expires = [isLost](Talk& talk) {
+        event("error", {{"error", {{"code", "session_expired"}, {"message", "60 minutes"}}}})(talk);
+        isLost(talk);
         talk.wait(3s);
         talk.acceptConnection(2);
     };
@@ -503,6 +508,11 @@ std::vector<Order> beginningsAndEnds()
         {"TheHourIsOver", OpenAI,
             {types("Hello"), thinks, expires, speaks, thinks, says("Four."), question, ends},
             "You: Hello | " + exchange, "Thinking Connecting Listening " + oneAnswer, 1},
+        {"SpeechBetweenTwoConnections", Gemini | HandsFree,
+            {isLost, speaks, wait(3s), [](Talk& talk) { talk.acceptConnection(2); },
+                types("And three?"), question, answers("Six.")},
+            "You: Two and two? | You: And three? | Quillfern: Six.",
+            "Connecting Listening " + oneAnswer, 1},
         {"TheEndIsAnnouncedBeforeAQuestion", Gemini,
             {isToEndInASecond, speaks, wait(2s), thinks, wait(2s), says("Four."), generated,
                 wait(600ms), question, turnComplete, givesHandle, wait(1s), isReplaced, speaks,

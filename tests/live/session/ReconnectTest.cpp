@@ -252,6 +252,60 @@ TEST_F(PushToTalkTest, WhatIsSaidDuringAReconnectReachesTheNewConnection)
     }
 }
 
+TEST_F(SessionTest, TheLastTenSecondsOfAReconnectAreHeardUnlessPaused)
+{
+    const auto say = [this](const char* sound) { microphone.listener->onAudioData(sound); };
+    const struct {
+        const char* name;
+        std::function<void()> happen;
+        QByteArray heard;
+        bool hasEnded = false;
+    } cases[] = {{"nothing", [] {}, "one two"},
+        {"ten seconds",
+            [&] {
+                for (int piece = 0; piece < 499; ++piece) say("-");
+            },
+            QByteArray(499, '-') + " two"},
+        {"a pause", [&] { session->setLivePaused(true); }, ""},
+        {"a short pause",
+            [&] {
+                session->setLivePaused(true);
+                say("secret");
+                session->setLivePaused(false);
+            },
+            "one two"},
+        {"no more sound",
+            [&] {
+                say(" two");
+                microphone.listener->onAudioStreamEnd();
+                microphone.listener = nullptr;
+            },
+            "one two", true},
+        {"another session",
+            [&] {
+                session->stop();
+                confirmsAtOnce = true;
+                goLive();
+            },
+            " two"}};
+    for (const auto& [name, happen, heard, hasEnded] : cases) {
+        SCOPED_TRACE(name);
+        goLive();
+        confirmsAtOnce = false;
+        loseConnection();
+        say("one");
+        happen();
+        run(4s); // the old connection is gone, the new one not yet there
+        if (microphone.listener) say(" two");
+        client->confirmation.resolve(true);
+        run();
+        EXPECT_EQ(client->sound, heard);
+        EXPECT_EQ(client->log.contains("stream end"), hasEnded);
+        session->stop();
+        confirmsAtOnce = true;
+    }
+}
+
 TEST_F(SessionTest, WhatCameOfWorkMeanwhileIsToldOnTheNewConnection)
 {
     for (const auto& when : {0s, 3s}) { // still lost, already connecting
