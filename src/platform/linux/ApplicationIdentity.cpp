@@ -29,12 +29,21 @@ QByteArray propertyOfSiblings(
                               xcb_window_t any) { return any & ~mask; };
     auto windows = clientWindows(connection);
     std::ranges::copy(topLevelWindows(connection), std::back_inserter(windows));
-    for (const xcb_window_t other : windows) {
-        if (clientOf(other) != clientOf(window)) continue;
-        if (QByteArray value = windowProperty(connection, other, property); !value.isEmpty())
-            return value;
+    // All are asked before the first answers: some programs have dozens.
+    std::vector<xcb_get_property_cookie_t> questions;
+    for (const xcb_window_t other : windows)
+        if (clientOf(other) == clientOf(window))
+            questions.push_back(xcb_get_property(
+                connection, false, other, property, XCB_GET_PROPERTY_TYPE_ANY, 0, 64));
+    QByteArray value;
+    for (const auto& question : questions) {
+        const XcbReply<xcb_get_property_reply_t> reply(
+            xcb_get_property_reply(connection, question, nullptr));
+        if (reply && value.isEmpty())
+            value = {static_cast<const char*>(xcb_get_property_value(reply.get())),
+                xcb_get_property_value_length(reply.get())};
     }
-    return {};
+    return value;
 }
 
 }
