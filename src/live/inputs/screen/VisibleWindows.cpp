@@ -44,6 +44,19 @@ bool isInputPanelOfPlasma(xcb_connection_t* connection, xcb_window_t window)
         && hints.size() > 1 && !hints[1];
 }
 
+// LibreOffice asks how to open a document before that has its window, and its start centre shows
+// the last documents. What has no document's name, but isn't for another window, is a presentation.
+bool isForAnyDocument(const QString& owner, bool isDialog)
+{
+    return owner.endsWith("-startcenter")
+        || (isDialog && (owner == "soffice.bin" || owner.startsWith("LibreOffice")));
+}
+
+constexpr auto askName = [](xcb_connection_t* connection, xcb_window_t window) {
+    return xcb_get_property(
+        connection, false, window, XCB_ATOM_WM_CLASS, XCB_GET_PROPERTY_TYPE_ANY, 0, 64);
+};
+
 }
 
 ScreenVisibility ScreenVisibility::of(const ScreenCaptureApplicationVisibilitySettings& settings)
@@ -111,7 +124,8 @@ bool VisibleWindows::decide(xcb_window_t window)
 
 // A dialog also belongs to the application of the window that it is for, which may be another
 // process: the desktop's portal asks for files. Its menus and lists don't say so, and belong there,
-// too. A menu that doesn't tell belongs to all that its process runs.
+// too. A menu that doesn't tell belongs to all that its process runs. So does, where applications
+// are hidden, a window with a name that none has: toolkits call many "Toplevel" or "Menu".
 std::set<QString> VisibleWindows::identifiersOf(xcb_window_t window)
 {
     const qint64 process = processOf(window);
@@ -124,7 +138,18 @@ std::set<QString> VisibleWindows::identifiersOf(xcb_window_t window)
         next = owner())
         chain.push_back(next);
     auto identifiers = identifiersAmong(chain);
-    if (identifiers.empty()) identifiers = identifiersAmong(windowsOf(process).all);
+    const bool hidesSelected =
+        m_visibility.mode == ScreenCaptureApplicationVisibilityMode::HideSelectedApplications;
+    if (hidesSelected && isForAnyDocument(m_identifiers[chain.back()], chain.size() > 1))
+        for (const QString& hidden : m_visibility.selected)
+            if (hidden.contains("libreoffice", Qt::CaseInsensitive)) identifiers.insert(hidden);
+    const auto isInstalled = [this](const QString& identifier) {
+        const auto [known, isNew] = m_areInstalled.try_emplace(identifier);
+        if (isNew) known->second = m_installed.withIdentifier(identifier).has_value();
+        return known->second;
+    };
+    if (identifiers.empty() || (hidesSelected && std::ranges::none_of(identifiers, isInstalled)))
+        identifiers.merge(identifiersAmong(windowsOf(process).named | std::views::values));
     if (processOf(chain.back()) == process)
         identifiers.merge(identifiersAmong(windowsOf(process).served));
     return identifiers;
@@ -133,11 +158,20 @@ std::set<QString> VisibleWindows::identifiersOf(xcb_window_t window)
 const VisibleWindows::ProcessWindows& VisibleWindows::windowsOf(qint64 process)
 {
     if (!m_windows.empty()) return m_windows[process];
-    for (const xcb_window_t window : topLevelWindows(m_connection))
-        m_windows[processOf(window)].all.push_back(window);
-    for (const xcb_window_t window : clientWindows(m_connection)) {
+    const auto managed = clientWindows(m_connection);
+    auto all = managed;
+    std::ranges::copy(topLevelWindows(m_connection), std::back_inserter(all));
+    const auto names = askAll<askName, xcb_get_property_reply>(m_connection, all);
+    for (size_t index = 0; index < all.size(); ++index) {
+        ProcessWindows& windows = m_windows[processOf(all[index])];
+        windows.all.push_back(all[index]);
+        if (!names[index] || !names[index]->value_len) continue;
+        const QByteArray name(static_cast<const char*>(xcb_get_property_value(names[index].get())),
+            int(names[index]->value_len));
+        windows.named.try_emplace(name, all[index]);
+    }
+    for (const xcb_window_t window : managed) {
         ProcessWindows& windows = m_windows[processOf(window)];
-        windows.all.push_back(window);
         windows.areManaged = true;
         const auto owner = idProperty(m_connection, window, XCB_ATOM_WM_TRANSIENT_FOR);
         if (processOf(owner) && processOf(owner) != processOf(window))
@@ -146,7 +180,7 @@ const VisibleWindows::ProcessWindows& VisibleWindows::windowsOf(qint64 process)
     return m_windows[process];
 }
 
-std::set<QString> VisibleWindows::identifiersAmong(const std::vector<xcb_window_t>& windows)
+std::set<QString> VisibleWindows::identifiersAmong(std::ranges::range auto&& windows)
 {
     std::set<QString> identifiers;
     for (const xcb_window_t window : windows) {

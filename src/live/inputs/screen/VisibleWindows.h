@@ -39,6 +39,7 @@ private:
     // All that a process has, top-level or managed.
     struct ProcessWindows {
         std::vector<xcb_window_t> all;
+        std::map<QByteArray, xcb_window_t> named; // one for each WM_CLASS
         std::vector<xcb_window_t> served; // those of other processes that it shows dialogs for
         bool areManaged = false; // some of them
     };
@@ -48,7 +49,7 @@ private:
     qint64 processOf(xcb_window_t window) const;
     const ProcessWindows& windowsOf(qint64 process);
     std::set<QString> identifiersOf(xcb_window_t window);
-    std::set<QString> identifiersAmong(const std::vector<xcb_window_t>& windows);
+    std::set<QString> identifiersAmong(std::ranges::range auto&& windows);
     bool isOfInputMethod(xcb_window_t window);
 
     xcb_connection_t* m_connection;
@@ -58,4 +59,5 @@ private:
     std::map<qint64, ProcessWindows> m_windows; // by process; read when first needed
     std::map<xcb_window_t, bool> m_decisions;
     std::map<xcb_window_t, QString> m_identifiers;
+    std::map<QString, bool> m_areInstalled; // by identifier
 };

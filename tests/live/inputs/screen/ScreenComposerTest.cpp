@@ -109,6 +109,8 @@ TEST_P(ScreenComposerTest, NeverShowsAHiddenApplication)
             EXPECT_EQ(count(compose(visibility), secretColour), 0) << what;
     };
     open.run("window Open 100 100 300 200 0 unpainted");
+    secret.run("window Toplevel 700 300 100 100 ffff0000"); // a name that many programs use
+    secret.run("window Menu 800 300 100 100 ffff0000 menu");
     secret.run("window Secret 100 100 300 200 ffff0000");
     EXPECT_GT(count(compose({HideSelectedApplications, {}}), secretColour), 50000);
     expectHidden("opened before");
@@ -181,6 +183,36 @@ TEST_P(ScreenComposerTest, TakesTheWindowsOfAGtkProgramForOneApplication)
     secret.run("window Editor 300 300 100 100 ffff0000"); // a file chooser
     EXPECT_EQ(count(compose(hidingSecret), secretColour), 0);
     EXPECT_EQ(count(compose({ShowOnlySelectedApplications, {"Secret"}}), secretColour), 20000);
+}
+
+TEST_P(ScreenComposerTest, TellsTheApplicationsOfAnOfficeSuiteApartWhereItCan)
+{
+    const QTemporaryDir folder;
+    QFile file(folder.filePath("libreoffice-writer.desktop"));
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    file.write("[Desktop Entry]\nType=Application\nName=Writer");
+    file.close();
+    const InstalledApplications withWriter({folder.path()});
+    composer.emplace(connection.get(), withWriter, QRect(0, 0, 1280, 800));
+
+    const ScreenVisibility hidingCalc = {HideSelectedApplications, {"libreoffice-calc"}};
+    const QByteArray writer = open.run("window libreoffice-writer 100 100 300 200 ff00ff00");
+    open.run("window soffice.bin 500 100 200 100 ff00ff00 menu for=" + writer);
+    open.run("window libreoffice-calc 500 300 200 100 ffff0000");
+    open.run("window soffice.bin 500 500 200 100 ffff0000"); // perhaps a part of it
+    TestApplication presentation;
+    presentation.run("window soffice.bin 100 400 200 100 ff00ff00");
+    for (const QByteArray name : {"soffice.bin", "LibreOffice", "libreoffice-startcenter"}) {
+        TestApplication starting;
+        const QByteArray first = starting.run("window " + name + " 800 300 10 10 0");
+        starting.run("window soffice.bin 800 400 200 100 ffff0000 menu for=" + first);
+        const QImage picture = compose(hidingCalc);
+        EXPECT_EQ(count(picture, secretColour), 0) << name.data();
+        EXPECT_EQ(count(picture, openColour), 100000) << name.data();
+    }
+    secret.run("window libreoffice-startcenter 800 100 200 100 ffff0000");
+    EXPECT_EQ(count(compose(hidingCalc), secretColour), 0) << "pictures of the last documents";
+    EXPECT_EQ(count(compose({HideSelectedApplications, {"Other"}}), secretColour), 60000);
 }
 
 // One program plays the window manager.
