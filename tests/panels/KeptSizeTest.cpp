@@ -52,6 +52,7 @@ protected:
         for (int step = 1; step <= 10; ++step) movePointer(head + (place - head) * step / 10);
         letWindowManagerAnswer();
         input({"mouseup", "1"});
+        letWindowManagerAnswer(); // until then it would take the next press
     }
 
     // It takes requests in their order, and the last one here shows.
