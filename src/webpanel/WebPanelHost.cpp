@@ -185,7 +185,11 @@ void WebPanelHost::askForPainted()
             .arg(height()));
 }
 
-void WebPanelHost::clearFocus() { m_page->runJavaScript("document.activeElement?.blur();"); }
+// After a menu the page wouldn't be told that its window has no keyboard any more.
+void WebPanelHost::clearFocus()
+{
+    m_page->runJavaScript("document.activeElement?.blur(); dispatchEvent(new Event('blur'));");
+}
 
 void WebPanelHost::deselect() { m_page->runJavaScript("window.__quillfernDeselect?.();"); }
 

@@ -55,6 +55,7 @@ void WebPanelWindow::changeEvent(QEvent* event)
     QWidget::changeEvent(event);
     if (event->type() != QEvent::ActivationChange || isActiveWindow() || !m_borrowedKeyboard)
         return;
+    if (m_borrowedKeyboard->isTaken()) return; // again, for Qt tells of a loss a moment later
     m_host.clearFocus(); // or the next click on the field would tell nothing
 }
 

@@ -247,6 +247,20 @@ TEST_F(AdaptiveBarWindowTest, ControlThatIsReleasedElsewhereTakesNoKeyboardFromI
     EXPECT_EQ(textBelow(), "");
 }
 
+TEST_F(AdaptiveBarWindowTest, WordsAreCopiedAlsoAfterAMenuInItsField)
+{
+    startSession();
+    clickIntoField();
+    input({"click", "3"});
+    ASSERT_TRUE(waitUntil([] { return QApplication::activePopupWidget(); }));
+    input({"key", "Escape"});
+    ASSERT_TRUE(waitUntil([] { return !QApplication::activePopupWidget(); }));
+    clickAt({20, 700});
+    EXPECT_TRUE(waitUntil([] { return !card().isActiveWindow(); }));
+    selectWords();
+    EXPECT_TRUE(waitUntil([] { return hasKeyboard(card()); }));
+}
+
 TEST_F(AdaptiveBarWindowTest, TheArrowSendsAndLeavesTheKeyboardWhereItIs)
 {
     startSession();
