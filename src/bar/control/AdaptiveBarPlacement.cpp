@@ -224,12 +224,12 @@ AdaptiveBarFrames heldBelow(QPoint pointer, const AdaptiveBarFrames& last,
     const AdaptiveBarFrames& next, Strip strip, Unfolding unfolding, const QRectF& visibleFrame)
 {
     const bool isOnControls = last.sideControls.contains(pointer);
+    // What a folded bar consists of stands at the left end of the small bar's line.
+    const bool isFolding = std::min(last.card.width(), next.card.width()) < smallBar.width();
     const int upperPart = std::max(last.card.height() / 2, int(smallBar.height()));
-    const bool isOnUpperPart =
-        unfolding == Unfolding::Downwards && pointer.y() < last.card.top() + upperPart;
-    // What a folded bar consists of stands at the left end of the small one.
-    const bool isFolded = last.card.width() < smallBar.width();
-    const bool keepsLeftEdge = !isOnControls && (isFolded || pointer.x() < last.card.center().x());
+    const bool isOnUpperPart = (isFolding || unfolding == Unfolding::Downwards)
+        && pointer.y() < last.card.top() + upperPart;
+    const bool keepsLeftEdge = !isOnControls && (isFolding || pointer.x() < last.card.center().x());
     const QRect& from = isOnControls ? last.sideControls : last.card;
     const QRect& to = isOnControls ? next.sideControls : next.card;
     QPoint offset(keepsLeftEdge ? from.left() - to.left() : from.right() - to.right(),

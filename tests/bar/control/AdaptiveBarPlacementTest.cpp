@@ -141,11 +141,6 @@ TEST(AdaptiveBarPlacement, WhatWasClickedStaysBelowThePointer)
         const auto foldedBar = heldBelow(closed.card.topLeft() + QPoint(20, 20), closed,
             at(anchor, folded, Strip::Hidden), Strip::Hidden, Unfolding::Downwards, screen);
         EXPECT_EQ(foldedBar.card.topLeft(), closed.card.topLeft()) << anchor;
-        for (const int x : {4, 24, 44}) {
-            const auto opened = heldBelow(foldedBar.card.topLeft() + QPoint(x, 24), foldedBar,
-                closed, Strip::Hidden, Unfolding::Downwards, screen);
-            EXPECT_EQ(opened.card.topLeft(), foldedBar.card.topLeft()) << anchor << ' ' << x;
-        }
 
         // The small bar with its menu
         const bool isLow = anchor > 5;
@@ -156,6 +151,24 @@ TEST(AdaptiveBarPlacement, WhatWasClickedStaysBelowThePointer)
             isLow ? closed.card.bottomLeft() : closed.card.topLeft())
             << anchor;
     }
+}
+
+TEST(AdaptiveBarPlacement, AFoldedBarOpensAndFoldsWhereItStands)
+{
+    const QRectF& screen = left.visibleFrame;
+    const auto at = [&](QSize size) { return framesAt({500, 600}, size, Strip::Hidden, screen); };
+    const QPoint corner = at(folded).card.topLeft();
+    for (const QSize open : {small, QSize(360, 94)}) // with a field below its line
+        for (const auto unfolding : {Unfolding::Downwards, Unfolding::Upwards})
+            for (const int x : {4, 24, 44}) {
+                const QPoint pointer = corner + QPoint(x, 24);
+                const auto opened =
+                    heldBelow(pointer, at(folded), at(open), Strip::Hidden, unfolding, screen);
+                EXPECT_EQ(opened.card.topLeft(), corner) << open.width() << ' ' << x;
+                const auto closed =
+                    heldBelow(pointer, opened, at(folded), Strip::Hidden, unfolding, screen);
+                EXPECT_EQ(closed.card, at(folded).card) << open.width() << ' ' << x;
+            }
 }
 
 TEST(AdaptiveBarPlacement, TheQuestionAfterEndTakesThePlaceOfTheStrip)
