@@ -27,6 +27,7 @@ const followSelection = () => {
     areWordsSelected = String(getSelection()) !== "";
     if (!isTyping && (areWordsSelected || wereSelected)) report(areWordsSelected);
 };
+// Not with each change of the selection, for a drag begins by dropping the last one.
 addEventListener("pointerup", ({ button }) => button === 0 && followSelection(), true);
 // For a click on the window beside this one.
 window.__quillfernDeselect = () => {
