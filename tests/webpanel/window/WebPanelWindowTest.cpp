@@ -103,7 +103,10 @@ TEST_F(WebPanelWindowTest, TheHeadMovesItAndAllElseStaysClickable)
     ASSERT_TRUE(waitUntil([&] { return window.host().dragOverlay().isVisible(); }));
     const QPoint title = panel.topLeft() + pointOf(window.host(), "document.querySelector('h1')");
     const QPoint moved = panel.topLeft() + QPoint(100, 50);
+    bool isGrabbed = false;
+    window.host().dragOverlay().onGrabbed = [&] { isGrabbed = true; };
     pressAt(title);
+    ASSERT_TRUE(waitUntil([&] { return isGrabbed; })); // where the pointer is then
     // The window manager needs a moment to take over, and tells where the window is at the end.
     EXPECT_TRUE(waitUntil([&, step = 0]() mutable {
         movePointer(title + QPoint(50 + ++step % 50, 30));
@@ -119,7 +122,7 @@ TEST_F(WebPanelWindowTest, TheHeadMovesItAndAllElseStaysClickable)
     click("document.querySelector('textarea')", moved);
     input({"type", "hello"});
     input({"key", "Return"});
-    EXPECT_TRUE(waitUntil([&] { return controller.lastAction() == "sample/press"; }));
+    ASSERT_TRUE(waitUntil([&] { return controller.lastAction() == "sample/press"; }));
     EXPECT_EQ(controller.actions.back().second, (Json{{"words", "hello"}}));
 }
 
