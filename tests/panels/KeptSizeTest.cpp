@@ -41,13 +41,7 @@ protected:
     {
         const QPoint from = shown().topLeft();
         const QPoint head = from + QPoint(120, 20);
-        movePointer(head);
-        bool isGrabbed = false;
-        auto& onGrabbed = panel.window()->host().dragOverlay().onGrabbed;
-        onGrabbed = [&] { isGrabbed = true; };
-        input({"mousedown", "1"});
-        EXPECT_TRUE(waitUntil([&] { return isGrabbed; })); // where the pointer is then
-        onGrabbed = [] { };
+        grabAt(head, panel.window()->host().dragOverlay().onGrabbed);
         // The window manager needs a moment to take over.
         int step = 0;
         EXPECT_TRUE(waitUntil([&] {

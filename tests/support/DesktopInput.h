@@ -58,6 +58,16 @@ inline void pressAt(QPoint place, const QStringList& action = {"mousedown", "1"}
         QStringList{"mousemove", QString::number(place.x()), QString::number(place.y())} + action);
 }
 inline void clickAt(QPoint place) { pressAt(place, {"click", "1"}); }
+// Takes a panel by its head. `onGrabbed` is told once it has taken the press; the window manager
+// moves it from where the pointer is then.
+inline void grabAt(QPoint place, std::function<void()>& onGrabbed)
+{
+    bool isGrabbed = false;
+    onGrabbed = [&] { isGrabbed = true; };
+    pressAt(place);
+    EXPECT_TRUE(waitUntil([&] { return isGrabbed; }));
+    onGrabbed = [] { };
+}
 
 // The display as two screens side by side, the second of which can be unplugged.
 class TwoScreens {

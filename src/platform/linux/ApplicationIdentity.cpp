@@ -29,21 +29,10 @@ QByteArray propertyOfSiblings(
                               xcb_window_t any) { return any & ~mask; };
     auto windows = clientWindows(connection);
     std::ranges::copy(topLevelWindows(connection), std::back_inserter(windows));
-    // All are asked before the first answers: some programs have dozens.
-    std::vector<xcb_get_property_cookie_t> questions;
-    for (const xcb_window_t other : windows)
-        if (clientOf(other) == clientOf(window))
-            questions.push_back(xcb_get_property(
-                connection, false, other, property, XCB_GET_PROPERTY_TYPE_ANY, 0, 64));
-    QByteArray value;
-    for (const auto& question : questions) {
-        const XcbReply<xcb_get_property_reply_t> reply(
-            xcb_get_property_reply(connection, question, nullptr));
-        if (reply && value.isEmpty())
-            value = {static_cast<const char*>(xcb_get_property_value(reply.get())),
-                xcb_get_property_value_length(reply.get())};
-    }
-    return value;
+    std::erase_if(windows, [&](xcb_window_t other) { return clientOf(other) != clientOf(window); });
+    const auto values = windowProperties(connection, windows, property);
+    const auto found = std::ranges::find_if_not(values, &QByteArray::isEmpty);
+    return found == values.end() ? QByteArray() : *found;
 }
 
 }

@@ -22,14 +22,27 @@ xcb_atom_t atomNamed(xcb_connection_t* connection, const char* name)
 
 QByteArray windowProperty(xcb_connection_t* connection, xcb_window_t window, xcb_atom_t property)
 {
+    return windowProperties(connection, {window}, property).front();
+}
+
+std::vector<QByteArray> windowProperties(
+    xcb_connection_t* connection, const std::vector<xcb_window_t>& windows, xcb_atom_t property)
+{
     constexpr uint32_t maximumLength = 65536; // in units of four bytes
-    const auto request = xcb_get_property(
-        connection, false, window, property, XCB_GET_PROPERTY_TYPE_ANY, 0, maximumLength);
-    const XcbReply<xcb_get_property_reply_t> reply(
-        xcb_get_property_reply(connection, request, nullptr));
-    if (!reply) return {};
-    return {static_cast<const char*>(xcb_get_property_value(reply.get())),
-        xcb_get_property_value_length(reply.get())};
+    std::vector<xcb_get_property_cookie_t> requests;
+    for (const xcb_window_t window : windows)
+        requests.push_back(xcb_get_property(
+            connection, false, window, property, XCB_GET_PROPERTY_TYPE_ANY, 0, maximumLength));
+    std::vector<QByteArray> values;
+    for (const auto& request : requests) {
+        QByteArray& value = values.emplace_back();
+        const XcbReply<xcb_get_property_reply_t> reply(
+            xcb_get_property_reply(connection, request, nullptr));
+        if (reply)
+            value = {static_cast<const char*>(xcb_get_property_value(reply.get())),
+                xcb_get_property_value_length(reply.get())};
+    }
+    return values;
 }
 
 bool dropEvents(xcb_connection_t* connection)

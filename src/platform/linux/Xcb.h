@@ -31,6 +31,9 @@ xcb_atom_t atomNamed(xcb_connection_t* connection, const char* name);
 
 // A property's bytes, of whatever type; empty when it isn't there.
 QByteArray windowProperty(xcb_connection_t* connection, xcb_window_t window, xcb_atom_t property);
+// That of each window. All are asked before the first answers.
+std::vector<QByteArray> windowProperties(
+    xcb_connection_t* connection, const std::vector<xcb_window_t>& windows, xcb_atom_t property);
 
 // A property that is a number or names another object of the server; 0 when it isn't there.
 uint32_t idProperty(xcb_connection_t* connection, xcb_window_t window, xcb_atom_t property);

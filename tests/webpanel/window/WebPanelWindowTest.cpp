@@ -103,10 +103,7 @@ TEST_F(WebPanelWindowTest, TheHeadMovesItAndAllElseStaysClickable)
     ASSERT_TRUE(waitUntil([&] { return window.host().dragOverlay().isVisible(); }));
     const QPoint title = panel.topLeft() + pointOf(window.host(), "document.querySelector('h1')");
     const QPoint moved = panel.topLeft() + QPoint(100, 50);
-    bool isGrabbed = false;
-    window.host().dragOverlay().onGrabbed = [&] { isGrabbed = true; };
-    pressAt(title);
-    ASSERT_TRUE(waitUntil([&] { return isGrabbed; })); // where the pointer is then
+    grabAt(title, window.host().dragOverlay().onGrabbed);
     // The window manager needs a moment to take over, and tells where the window is at the end.
     EXPECT_TRUE(waitUntil([&, step = 0]() mutable {
         movePointer(title + QPoint(50 + ++step % 50, 30));

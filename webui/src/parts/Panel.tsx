@@ -65,7 +65,7 @@ export function Head({ title, onBack, onClose, question, children }: HeadProps) 
             </h1>
             {children}
             <AskFirst
-                key={question}
+                key={question} // it goes when nothing would be lost any more
                 question={question || ""}
                 yes={text("delete")}
                 onYes={onClose}

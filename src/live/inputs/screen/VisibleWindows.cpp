@@ -52,11 +52,6 @@ bool isForAnyDocument(const QString& owner, bool isDialog)
         || (isDialog && (owner == "soffice.bin" || owner.startsWith("LibreOffice")));
 }
 
-constexpr auto askName = [](xcb_connection_t* connection, xcb_window_t window) {
-    return xcb_get_property(
-        connection, false, window, XCB_ATOM_WM_CLASS, XCB_GET_PROPERTY_TYPE_ANY, 0, 64);
-};
-
 }
 
 ScreenVisibility ScreenVisibility::of(const ScreenCaptureApplicationVisibilitySettings& settings)
@@ -161,14 +156,11 @@ const VisibleWindows::ProcessWindows& VisibleWindows::windowsOf(qint64 process)
     const auto managed = clientWindows(m_connection);
     auto all = managed;
     std::ranges::copy(topLevelWindows(m_connection), std::back_inserter(all));
-    const auto names = askAll<askName, xcb_get_property_reply>(m_connection, all);
+    const auto names = windowProperties(m_connection, all, XCB_ATOM_WM_CLASS);
     for (size_t index = 0; index < all.size(); ++index) {
         ProcessWindows& windows = m_windows[processOf(all[index])];
         windows.all.push_back(all[index]);
-        if (!names[index] || !names[index]->value_len) continue;
-        const QByteArray name(static_cast<const char*>(xcb_get_property_value(names[index].get())),
-            int(names[index]->value_len));
-        windows.named.try_emplace(name, all[index]);
+        if (!names[index].isEmpty()) windows.named.try_emplace(names[index], all[index]);
     }
     for (const xcb_window_t window : managed) {
         ProcessWindows& windows = m_windows[processOf(window)];
