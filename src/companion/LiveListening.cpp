@@ -51,7 +51,10 @@ void LiveListening::setListeningActive(bool isActive, const QString& source)
     const LiveSessionState& session = m_services.session.state();
     const bool isConnecting = session.status() == GeminiLiveSessionStatus::Connecting;
     const bool isPushToTalk = session.listeningMode() == GeminiLiveListeningMode::PushToTalk;
-    if (isConnecting && isPushToTalk) return m_services.session.setMicrophoneMuted(!isActive);
+    if (isConnecting) {
+        m_services.session.setLivePaused(!isActive);
+        if (isPushToTalk) return;
+    }
     if (!session.isConnected()) {
         if (!isActive) m_services.bar.change(updateListeningState, false);
         return;

@@ -236,6 +236,17 @@ TEST_F(LiveModeTest, TheTalkKeyWorksInBothModes)
         press(companion, Tapped);
         EXPECT_EQ(companion.session().state().isLivePaused(), isPaused);
     }
+    stage.confirmsAtOnce = false;
+    stage.model().onError(QuillfernLiveClientError("Connection lost (code: 1006)"));
+    stage.run(4s);
+    EXPECT_EQ(companion.session().state().status(), GeminiLiveSessionStatus::Connecting);
+    press(companion, Tapped);
+    stage.client->confirmation.resolve(true);
+    stage.run();
+    EXPECT_TRUE(companion.session().state().isConnected());
+    EXPECT_TRUE(companion.session().state().isLivePaused());
+    EXPECT_TRUE(stage.microphone.isMuted);
+    stage.confirmsAtOnce = true;
     companion.stopSession();
 
     stage.settings.set("geminiLiveListeningMode", "pushToTalk");

@@ -443,8 +443,11 @@ void LiveSessionManager::setLivePaused(bool isPaused)
     if (m_state.listeningMode() == GeminiLiveListeningMode::PushToTalk)
         return setMicrophoneMuted(isPaused);
     if (!m_state.isConnected()) {
-        m_state.isLivePaused.set(false);
-        return setMicrophoneMuted(true);
+        // Between two connections the microphone is open. The first one opens it.
+        const bool isBetween =
+            m_state.isActive() && (m_state.isLivePaused() || !m_state.isMicrophoneMuted());
+        m_state.isLivePaused.set(isBetween && isPaused);
+        return setMicrophoneMuted(!isBetween || isPaused);
     }
     if (isPaused == m_state.isLivePaused()) return;
     m_conversation.setHandsFreePaused(isPaused);

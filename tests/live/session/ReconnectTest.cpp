@@ -288,22 +288,24 @@ TEST_F(SessionTest, TheLastTenSecondsOfAReconnectAreHeardUnlessPaused)
                 goLive();
             },
             " two"}};
-    for (const auto& [name, happen, heard, hasEnded] : cases) {
-        SCOPED_TRACE(name);
-        goLive();
-        confirmsAtOnce = false;
-        loseConnection();
-        say("one");
-        happen();
-        run(4s); // the old connection is gone, the new one not yet there
-        if (microphone.listener) say(" two");
-        client->confirmation.resolve(true);
-        run();
-        EXPECT_EQ(client->sound, heard);
-        EXPECT_EQ(client->log.contains("stream end"), hasEnded);
-        session->stop();
-        confirmsAtOnce = true;
-    }
+    for (const auto& [name, happen, heard, hasEnded] : cases)
+        for (const auto when : {0s, 3s}) { // still lost, already connecting
+            SCOPED_TRACE(name);
+            goLive();
+            confirmsAtOnce = false;
+            loseConnection();
+            say("one");
+            run(when);
+            happen();
+            run(4s); // the old connection is gone, the new one not yet there
+            if (microphone.listener) say(" two");
+            client->confirmation.resolve(true);
+            run();
+            EXPECT_EQ(client->sound, heard);
+            EXPECT_EQ(client->log.contains("stream end"), hasEnded);
+            session->stop();
+            confirmsAtOnce = true;
+        }
 }
 
 TEST_F(SessionTest, WhatCameOfWorkMeanwhileIsToldOnTheNewConnection)
