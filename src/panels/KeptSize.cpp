@@ -23,12 +23,10 @@ void KeptSize::setGeometry(const QRect& panel)
 
 bool KeptSize::eventFilter(QObject*, QEvent* event)
 {
-    const bool isMoved = event->type() == QEvent::Move || event->type() == QEvent::Resize;
-    if (isMoved || mayTellScale(*event)) {
+    if (event->type() == QEvent::Move || mayTellScale(*event)) {
         const double before = std::exchange(m_scale, m_window.devicePixelRatio());
-        // Where a window opens, Qt 6.8 tells the new scale with a place at which it never was.
-        if (before != 0 && before != m_scale && (isMoved || m_window.isSettled()))
-            m_restoring.start();
+        // While a window opens, Qt may tell a new scale with a place at which it never was.
+        if (before != 0 && before != m_scale && m_window.isSettled()) m_restoring.start();
     } else if (event->type() == QEvent::WindowStateChange && isEnlarged()) {
         m_restoring.start(); // openbox minds no limits
     }
@@ -37,7 +35,9 @@ bool KeptSize::eventFilter(QObject*, QEvent* event)
 
 void KeptSize::restore()
 {
-    if (isPointerButtonHeld()) return; // xfwm4 and KWin overhear it while they move the window
+    // xfwm4 and KWin overhear it while they move the window. openbox tells its place only
+    // afterwards, and until then it would be put back to where it was taken.
+    if (std::exchange(m_wasMoved, isPointerButtonHeld()) || m_wasMoved) return;
     m_restoring.stop();
     if (!m_window.isVisible()) return;
     if (isEnlarged()) return m_window.setWindowState(Qt::WindowNoState);

@@ -21,4 +21,5 @@ private:
     QSize m_size;
     double m_scale = 0; // of the screen on which the window was seen last
     QTimer m_restoring;
+    bool m_wasMoved = false; // or may have been, when it was last tried
 };
