@@ -365,6 +365,7 @@ TEST_F(WebPanelWindowTest, ShowsItsPaperWhereThePageIsNotPaintedYet)
 // The window manager is still placing the window when it is moved.
 TEST_F(WebPanelWindowTest, StandsWhereItWasMovedLast)
 {
+    ASSERT_TRUE(waitForColor(inCorner, "#f1f0e9")); // openbox loses one that it first meets hidden
     const QRect moved(100, 500, 400, 200);
     for (int time = 0; time < 10; ++time) {
         window.hide();
