@@ -27,6 +27,12 @@ QStringList normalizedBundleIdentifiers(const QStringList& identifiers)
     return normalized;
 }
 
+// LibreOffice is one application on a GTK desktop, and one for each kind of document on others.
+bool isOtherNameOf(const QString& one, const QString& other)
+{
+    return one == "org.libreoffice" && other.startsWith("libreoffice-");
+}
+
 }
 
 ScreenCaptureApplicationVisibilitySettings::ScreenCaptureApplicationVisibilitySettings(
@@ -157,5 +163,8 @@ bool ScreenCaptureApplicationVisibilitySettings::isApplicationVisible(
 {
     const QString identifier = bundleIdentifier.trimmed();
     const bool isSelected = !identifier.isEmpty() && selected.contains(identifier);
-    return isSelected == (mode == Mode::ShowOnlySelectedApplications);
+    if (mode == Mode::ShowOnlySelectedApplications) return isSelected;
+    return !isSelected && std::ranges::none_of(selected, [&](const QString& hidden) {
+        return isOtherNameOf(identifier, hidden) || isOtherNameOf(hidden, identifier);
+    });
 }

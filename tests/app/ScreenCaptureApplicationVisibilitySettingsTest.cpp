@@ -140,6 +140,9 @@ TEST(ScreenCaptureVisibilityRule, DecidesForOneApplication)
         {" a\n", {"a"}, false, true},
         {"A", {"a"}, true, false},
         {" ", {"a"}, true, false},
+        {"org.libreoffice", {"libreoffice-calc"}, false, false},
+        {"libreoffice-calc", {"org.libreoffice"}, false, false},
+        {"libreoffice-writer", {"libreoffice-calc"}, true, false},
     };
     for (const auto& [identifier, selected, whenHiding, whenShowingOnly] : cases) {
         EXPECT_EQ(VisibilitySettings::isApplicationVisible(

@@ -22,13 +22,23 @@ bool isOwnProcess(qint64 process)
     return process == QCoreApplication::applicationPid();
 }
 
+bool isOfType(xcb_connection_t* connection, xcb_window_t window, const char* type)
+{
+    const auto types =
+        idsProperty(connection, window, atomNamed(connection, "_NET_WM_WINDOW_TYPE"));
+    return std::ranges::count(types, atomNamed(connection, type));
+}
+
+bool isPopupMenu(xcb_connection_t* connection, xcb_window_t window)
+{
+    return isOfType(connection, window, "_NET_WM_WINDOW_TYPE_POPUP_MENU");
+}
+
 // The desktop shows them for all applications, and doesn't say for which. Chromium's suggestions
 // have that type, too, but no class.
 bool isNotification(xcb_connection_t* connection, xcb_window_t window)
 {
-    const auto types =
-        idsProperty(connection, window, atomNamed(connection, "_NET_WM_WINDOW_TYPE"));
-    return std::ranges::count(types, atomNamed(connection, "_NET_WM_WINDOW_TYPE_NOTIFICATION"))
+    return isOfType(connection, window, "_NET_WM_WINDOW_TYPE_NOTIFICATION")
         && !windowProperty(connection, window, XCB_ATOM_WM_CLASS).isEmpty();
 }
 
@@ -37,19 +47,20 @@ bool isInputPanelOfPlasma(xcb_connection_t* connection, xcb_window_t window)
 {
     if (!windowProperty(connection, window, XCB_ATOM_WM_CLASS).startsWith("plasmashell"))
         return false;
-    const auto types =
-        idsProperty(connection, window, atomNamed(connection, "_NET_WM_WINDOW_TYPE"));
     const auto hints = idsProperty(connection, window, XCB_ATOM_WM_HINTS);
-    return std::ranges::count(types, atomNamed(connection, "_NET_WM_WINDOW_TYPE_POPUP_MENU"))
-        && hints.size() > 1 && !hints[1];
+    return isPopupMenu(connection, window) && hints.size() > 1 && !hints[1];
 }
 
 // LibreOffice asks how to open a document before that has its window, and its start centre shows
 // the last documents. What has no document's name, but isn't for another window, is a presentation.
-bool isForAnyDocument(const QString& owner, bool isDialog)
+bool isForAnyDocument(const std::set<QString>& names, bool isDialog)
 {
-    return owner.endsWith("-startcenter")
-        || (isDialog && (owner == "soffice.bin" || owner.startsWith("LibreOffice")));
+    const auto isStartCentre = [](const QString& name) { return name.endsWith("-startcenter"); };
+    const auto isOfWholeSuite = [](const QString& name) {
+        return name.startsWith("soffice", Qt::CaseInsensitive) || name.startsWith("LibreOffice");
+    };
+    return std::ranges::any_of(names, isStartCentre)
+        || (isDialog && !names.empty() && std::ranges::all_of(names, isOfWholeSuite));
 }
 
 }
@@ -135,7 +146,8 @@ std::set<QString> VisibleWindows::identifiersOf(xcb_window_t window)
     auto identifiers = identifiersAmong(chain);
     const bool hidesSelected =
         m_visibility.mode == ScreenCaptureApplicationVisibilityMode::HideSelectedApplications;
-    if (hidesSelected && isForAnyDocument(m_identifiers[chain.back()], chain.size() > 1))
+    const bool isDialog = chain.size() > 1 && !isPopupMenu(m_connection, window);
+    if (hidesSelected && isForAnyDocument(identifiers, isDialog))
         for (const QString& hidden : m_visibility.selected)
             if (hidden.contains("libreoffice", Qt::CaseInsensitive)) identifiers.insert(hidden);
     const auto isInstalled = [this](const QString& identifier) {

@@ -202,13 +202,16 @@ TEST_P(ScreenComposerTest, TellsTheApplicationsOfAnOfficeSuiteApartWhereItCan)
     open.run("window soffice.bin 500 500 200 100 ffff0000"); // perhaps a part of it
     TestApplication presentation;
     presentation.run("window soffice.bin 100 400 200 100 ff00ff00");
-    for (const QByteArray name : {"soffice.bin", "LibreOffice", "libreoffice-startcenter"}) {
+    const QByteArray nameless = presentation.run("window - 0 0 10 10 0 menu");
+    presentation.run(
+        "window soffice.bin 1000 600 200 100 ff00ff00 menu type=POPUP_MENU for=" + nameless);
+    for (const QByteArray name : {"soffice.bin", "LibreOffice", "libreoffice-startcenter", "-"}) {
         TestApplication starting;
         const QByteArray first = starting.run("window " + name + " 800 300 10 10 0");
         starting.run("window soffice.bin 800 400 200 100 ffff0000 menu for=" + first);
         const QImage picture = compose(hidingCalc);
         EXPECT_EQ(count(picture, secretColour), 0) << name.data();
-        EXPECT_EQ(count(picture, openColour), 100000) << name.data();
+        EXPECT_EQ(count(picture, openColour), 120000) << name.data();
     }
     secret.run("window libreoffice-startcenter 800 100 200 100 ffff0000");
     EXPECT_EQ(count(compose(hidingCalc), secretColour), 0) << "pictures of the last documents";
