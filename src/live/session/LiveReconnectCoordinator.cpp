@@ -71,7 +71,7 @@ void LiveReconnectCoordinator::connectionLost(const QuillfernLiveClientError& er
             qPrintable(providerTitle()), qPrintable(message));
         m_resumptionHandle = std::nullopt;
     }
-    m_state.showMessage(localized("Live connection interrupted. Reconnecting automatically."));
+    showNotice(localized("Live connection interrupted. Reconnecting automatically."));
     // A loss doesn't wait for the end that was announced.
     if (m_waiting.isPending()) return m_waiting.scheduleNoLaterThan(interruptionDelay);
     schedule(interruptionDelay, std::make_exception_ptr(error));
@@ -96,7 +96,7 @@ void LiveReconnectCoordinator::connectionEnding(std::optional<double> secondsLef
     }
     const char* const format =
         localizable("The Live provider is rotating this connection%@. Reconnecting automatically.");
-    m_state.showMessage(localizedFormat(format, {when}));
+    showNotice(localizedFormat(format, {when}));
     schedule(delay, unstableError());
 }
 
@@ -133,8 +133,7 @@ Task<> LiveReconnectCoordinator::reconnect(std::stop_token stop)
         failure = co_await failureOfConnecting(m_resumptionHandle, stop);
         if (failure && shouldFallBackToFreshConnection(failure)) {
             m_resumptionHandle = std::nullopt;
-            m_state.showMessage(
-                localized("Gemini Live resume failed. Starting a fresh Live connection."));
+            showNotice(localized("Gemini Live resume failed. Starting a fresh Live connection."));
         }
     }
     if (!m_resumptionHandle) {
@@ -193,6 +192,14 @@ void LiveReconnectCoordinator::cancel()
 {
     m_waiting.cancel();
     m_reconnect.cancel();
+    const auto notice = std::exchange(m_notice, std::nullopt);
+    if (notice && notice == m_state.lastErrorMessage()) m_state.showMessage(std::nullopt);
+}
+
+void LiveReconnectCoordinator::showNotice(const QString& text)
+{
+    m_notice = text;
+    m_state.showMessage(text);
 }
 
 void LiveReconnectCoordinator::reset()

@@ -33,7 +33,7 @@ public:
     // Without a delay, and uncounted; for developers.
     void forceReconnect(const QString& source, const LiveConnection* connection);
 
-    // Forgets what is waiting or running.
+    // Forgets what is waiting or running, and takes back what it has told the user of that.
     void cancel();
     // Nothing of the last session counts any more.
     void reset();
@@ -44,6 +44,7 @@ private:
     Task<> reconnect(std::stop_token stop);
     Task<std::exception_ptr> failureOfConnecting(
         std::optional<QString> handle, std::stop_token stop);
+    void showNotice(const QString& text);
     QString providerTitle() const { return titleText(m_state.liveProvider()); }
 
     LiveSessionState& m_state;
@@ -51,6 +52,7 @@ private:
     Clock& m_clock;
     const Actions m_actions;
     std::optional<QString> m_resumptionHandle;
+    std::optional<QString> m_notice;
     bool m_isResumed = false; // the present connection
     int m_consecutiveRecoveries = 0;
     DelayedAction m_waiting;

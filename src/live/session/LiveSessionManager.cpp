@@ -259,8 +259,7 @@ void LiveSessionManager::endSessionAfterReconnectExhaustion(std::exception_ptr r
 void LiveSessionManager::endSessionWithSummary()
 {
     const bool areWordsAwaited = m_conversation.areWordsAwaited();
-    if (!m_state.isConnected() || !(m_conversation.isWorthKeeping() || areWordsAwaited))
-        return stop();
+    if (!m_state.isActive() || !(m_conversation.isWorthKeeping() || areWordsAwaited)) return stop();
     if (areWordsAwaited) m_conversation.endSpeech();
     m_conversation.setMicrophoneMuted(true);
     cancelStart();
@@ -283,7 +282,10 @@ void LiveSessionManager::endSessionWithSummary()
 void LiveSessionManager::askForSummary()
 {
     m_summarizer.start();
-    m_conversation.client()->sendText(contextSupplementRequestText());
+    if (QuillfernLiveClient* client = m_conversation.client())
+        client->sendText(contextSupplementRequestText());
+    else
+        m_summarizer.supplementReceived(std::nullopt);
 }
 
 void LiveSessionManager::beginSummary()
@@ -447,7 +449,10 @@ void LiveSessionManager::setLivePaused(bool isPaused)
         const bool isBetween =
             m_state.isActive() && (m_state.isLivePaused() || !m_state.isMicrophoneMuted());
         m_state.isLivePaused.set(isBetween && isPaused);
-        return setMicrophoneMuted(!isBetween || isPaused);
+        setMicrophoneMuted(!isBetween || isPaused);
+        if (!m_state.isLivePaused()) return;
+        m_conversation.silence(); // the voice of the last connection
+        return m_screen.forgetFrame();
     }
     if (isPaused == m_state.isLivePaused()) return;
     m_conversation.setHandsFreePaused(isPaused);

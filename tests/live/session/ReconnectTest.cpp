@@ -308,6 +308,29 @@ TEST_F(SessionTest, TheLastTenSecondsOfAReconnectAreHeardUnlessPaused)
         }
 }
 
+TEST_F(SessionTest, APauseDuringAReconnectStopsTheVoiceAndForgetsThePicture)
+{
+    for (const auto when : {0s, 3s}) { // still lost, already connecting
+        goLive();
+        modelSays("A long story", 60s);
+        confirmsAtOnce = false;
+        loseConnection();
+        run(when);
+        EXPECT_GT(playback.queued, 0);
+        EXPECT_TRUE(session->latestScreenAnalysisJPEGFrameData());
+        session->setLivePaused(true);
+        EXPECT_EQ(playback.queued, 0);
+        run(3s - when);
+        client->confirmation.resolve(true);
+        run();
+        EXPECT_FALSE(session->latestScreenAnalysisJPEGFrameData());
+        session->setLivePaused(false);
+        EXPECT_TRUE(session->latestScreenAnalysisJPEGFrameData());
+        session->stop();
+        confirmsAtOnce = true;
+    }
+}
+
 TEST_F(SessionTest, WhatCameOfWorkMeanwhileIsToldOnTheNewConnection)
 {
     for (const auto& when : {0s, 3s}) { // still lost, already connecting
@@ -341,7 +364,10 @@ TEST_F(SessionTest, StopReachesAReconnectThatWaits)
         loseConnection();
         run(isConnecting ? 3s : 1s);
         EXPECT_EQ(status(), isConnecting ? Status::Connecting : Status::Connected);
+        EXPECT_EQ(session->state().lastErrorMessage(),
+            "Live connection interrupted. Reconnecting automatically.");
         session->stop();
+        EXPECT_EQ(session->state().lastErrorMessage(), std::nullopt);
         expectAllClosed();
         client->confirmation.resolve(true);
         run(60s);

@@ -114,6 +114,23 @@ TEST_F(SummaryTest, FallsBackToWhatThisComputerKnows)
     }
 }
 
+TEST_F(SummaryTest, NeedsNoConnection)
+{
+    goLive();
+    userSays("Hello");
+    confirmsAtOnce = false;
+    loseConnection();
+    run(3s);
+    ASSERT_EQ(status(), Status::Connecting);
+    end();
+    EXPECT_EQ(summaryRequest.fullSessionTranscriptText, "You: Hello");
+    canonicalSummary.resolve(summaryOf("A greeting."));
+    run();
+    EXPECT_EQ(status(), Status::Disconnected);
+    EXPECT_EQ(history.at(0).summary->summaryText, "A greeting.");
+    expectAllClosed();
+}
+
 TEST_F(SummaryTest, SecondCommandIsAPlainStop)
 {
     goLive();
