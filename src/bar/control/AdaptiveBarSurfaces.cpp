@@ -88,6 +88,7 @@ void setMinimizedTextCollapsed(AdaptiveBarState& state, bool isCollapsed)
 {
     state.content.isMinimizedTextCollapsed = isCollapsed;
     if (!isCollapsed) return;
+    state.liveControl.isLiveStartChooserPresented = false;
     state.content.isTranscriptExpanded = false;
     state.content.isScreenQuestionTranscriptHidden = true;
 }

@@ -286,6 +286,11 @@ TEST_F(AdaptiveBarManagerTest, OffersWaysToStart)
 {
     bar.toggleLiveStartChooser();
     EXPECT_TRUE(liveStartContext(shown()).isChooserPresented);
+    for (const bool isFolded : {true, false}) {
+        bar.change(setMinimizedTextCollapsed, isFolded);
+        EXPECT_FALSE(liveStartContext(shown()).isChooserPresented);
+    }
+    bar.toggleLiveStartChooser();
     bar.toggleMinimizedTextPrompt();
     EXPECT_FALSE(liveStartContext(shown()).isChooserPresented);
     EXPECT_EQ(shown().content.textPromptMode, AdaptiveBarTextPromptMode::ScreenAnalysis);

@@ -405,11 +405,13 @@ TEST_F(AdaptiveBarWindowTest, TheFoldedBarOpensByAClickAndMovesByADrag)
     EXPECT_EQ(card().panelGeometry().topLeft(), start + QPoint(150, 200));
 
     // The same click once more folds it again.
-    const QPoint clicked = card().panelGeometry().topLeft() + QPoint(40, 24);
-    for (const int width : {300, 48, 300}) {
-        clickAt(clicked);
-        EXPECT_TRUE(waitUntil([&] { return card().panelGeometry().width() == width; }));
-    }
+    const QPoint corner = card().panelGeometry().topLeft();
+    for (const QPoint place : {QPoint(40, 24), {46, 24}, {8, 8}, {40, 40}})
+        for (const int width : {300, 48}) {
+            clickAt(corner + place);
+            EXPECT_TRUE(waitUntil([&] { return card().panelGeometry().width() == width; }))
+                << place.x() << ' ' << width;
+        }
 }
 
 TEST_F(AdaptiveBarWindowTest, TheSmallBarMovesByItsWordsAndItsMenuClosesLikeAnyOther)
