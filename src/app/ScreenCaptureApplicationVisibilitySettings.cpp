@@ -27,10 +27,14 @@ QStringList normalizedBundleIdentifiers(const QStringList& identifiers)
     return normalized;
 }
 
-// LibreOffice is one application on a GTK desktop, and one for each kind of document on others.
+// LibreOffice is one application to GTK, under another name to Qt 6, and to Qt 5 one for each kind
+// of document.
 bool isOtherNameOf(const QString& one, const QString& other)
 {
-    return one == "org.libreoffice" && other.startsWith("libreoffice-");
+    const auto isWhole = [](const QString& name) {
+        return name == "org.libreoffice" || name == "soffice";
+    };
+    return isWhole(one) && (isWhole(other) || other.startsWith("libreoffice-"));
 }
 
 }

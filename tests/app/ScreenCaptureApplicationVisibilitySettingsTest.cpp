@@ -142,6 +142,8 @@ TEST(ScreenCaptureVisibilityRule, DecidesForOneApplication)
         {" ", {"a"}, true, false},
         {"org.libreoffice", {"libreoffice-calc"}, false, false},
         {"libreoffice-calc", {"org.libreoffice"}, false, false},
+        {"soffice", {"libreoffice-calc"}, false, false},
+        {"soffice", {"org.libreoffice"}, false, false},
         {"libreoffice-writer", {"libreoffice-calc"}, true, false},
     };
     for (const auto& [identifier, selected, whenHiding, whenShowingOnly] : cases) {
