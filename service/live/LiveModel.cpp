@@ -139,9 +139,11 @@ QString LiveModel::speechAfter(const LiveTurn& turn, const std::vector<Json>& re
     QString speech = turn.speech;
     for (std::size_t index = 0; index < std::min(turn.calls.size(), responses.size()); ++index) {
         const Json& response = responses[index];
-        if (textOf(response, "result") == "error")
+        if (textOf(response, "result") == "error") {
             speech = turn.calls[index].name == "web_search" ? "I could not search the web."
                                                             : "That did not work.";
+            m_change.reset(); // the plan that comes is another one
+        }
         if (const QString id = textOf(response, "challenge_id"); !id.isEmpty())
             beginChallenge(id, turn.calls[index].arguments);
         // What the bar shows counts: behind the last step of a checkpoint comes the next one.

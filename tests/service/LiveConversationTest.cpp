@@ -280,6 +280,19 @@ TEST(LiveModel, TellsAPlanFromAPartOfTheChallenge)
     }
 }
 
+TEST(LiveModel, ClaimsNoChangeThatWasRefused)
+{
+    LiveModel model;
+    model.prepare("Pie\n1. [active current] Bake", {"draft_or_update_plan"});
+    model.answer("Add a step: buy candles");
+    const LiveTurn second = *model.answer("Add a step: call mum"); // the planner is still at work
+    EXPECT_EQ(model.speechAfter(second, {{{"result", "error"}}}), "That did not work.");
+    const LiveTurn first = *model.answer(
+        "[quillfern delegated deep thinking result]\nSpeakable answer: It has one step "
+        "more.\nSay only that.\nPlan: Pie\n1. Bake\n2. Buy candles");
+    EXPECT_EQ(first.speech, "It has one step more.");
+}
+
 TEST(LiveModel, KeepsAStepWithADotWhole)
 {
     LiveModel model;

@@ -43,10 +43,10 @@ AdaptiveBarWindow::AdaptiveBarWindow(const Services& services, AdaptiveBarFoldin
         window->windowHandle()->installEventFilter(this);
     }
     cardOverlay().onClick = [this](QPoint place) {
-        if (m_shape.handle == Handle::Everything)
-            m_manager.change(setMinimizedTextCollapsed, false);
-        else
-            m_card.host().click(place);
+        if (m_shape.handle != Handle::Everything) return m_card.host().click(place);
+        m_manager.change(setMinimizedTextCollapsed, false);
+        // Who has folded the bar over a question types on.
+        if (m_manager.state().content.isMinimizedTextPromptVisible) m_keyboards[1]->take();
     };
     m_glide.setDuration(280);
     m_glide.setEasingCurve(QEasingCurve::OutCubic);

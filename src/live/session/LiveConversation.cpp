@@ -131,6 +131,8 @@ void LiveConversation::setMicrophoneMuted(bool isMuted)
         m_speech.holdTalkKey(!isMuted);
         yieldToTalkKey();
         m_userActed();
+    } else if (hasChanged) {
+        stopVoice(); // of the last connection
     }
     m_inputs.microphone.setMicrophoneMuted(isMuted || m_isScreenLocked);
 }

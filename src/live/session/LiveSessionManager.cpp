@@ -450,9 +450,8 @@ void LiveSessionManager::setLivePaused(bool isPaused)
             m_state.isActive() && (m_state.isLivePaused() || !m_state.isMicrophoneMuted());
         m_state.isLivePaused.set(isBetween && isPaused);
         setMicrophoneMuted(!isBetween || isPaused);
-        if (!m_state.isLivePaused()) return;
-        m_conversation.silence(); // the voice of the last connection
-        return m_screen.forgetFrame();
+        if (m_state.isLivePaused()) m_screen.forgetFrame();
+        return;
     }
     if (isPaused == m_state.isLivePaused()) return;
     m_conversation.setHandsFreePaused(isPaused);

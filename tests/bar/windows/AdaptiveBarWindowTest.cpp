@@ -414,6 +414,23 @@ TEST_F(AdaptiveBarWindowTest, TheFoldedBarOpensByAClickAndMovesByADrag)
         }
 }
 
+TEST_F(AdaptiveBarWindowTest, AQuestionOverWhichTheBarWasFoldedIsTypedOn)
+{
+    bar.toggleMinimizedTextPrompt();
+    ASSERT_TRUE(waitForPage(card().host(), "document.querySelector('textarea')"));
+    clickIntoField();
+    input({"type", "half "});
+    click(card(), "document.querySelector('.fold')");
+    EXPECT_TRUE(waitUntil([] { return card().panelGeometry().width() == 48; }));
+    EXPECT_TRUE(goesBelow("one"));
+    clickAt(card().panelGeometry().center());
+    EXPECT_TRUE(waitUntil([] { return hasKeyboard(card()); }));
+    input({"type", "done"});
+    EXPECT_TRUE(
+        waitForPage(card().host(), "document.querySelector('textarea').value === 'half done'"));
+    EXPECT_EQ(textBelow(), "one\n");
+}
+
 TEST_F(AdaptiveBarWindowTest, TheSmallBarMovesByItsWordsAndItsMenuClosesLikeAnyOther)
 {
     const QString start = "document.querySelector('.button.grow')";

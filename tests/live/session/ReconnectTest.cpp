@@ -331,6 +331,18 @@ TEST_F(SessionTest, APauseDuringAReconnectStopsTheVoiceAndForgetsThePicture)
     }
 }
 
+TEST_F(PushToTalkTest, TheTalkKeyStopsTheVoiceAlsoDuringAReconnect)
+{
+    goLive();
+    modelSays("A long story", 60s);
+    confirmsAtOnce = false;
+    loseConnection();
+    run(3s);
+    EXPECT_GT(playback.queued, 0);
+    session->setMicrophoneMuted(false);
+    EXPECT_EQ(playback.queued, 0);
+}
+
 TEST_F(SessionTest, WhatCameOfWorkMeanwhileIsToldOnTheNewConnection)
 {
     for (const auto& when : {0s, 3s}) { // still lost, already connecting

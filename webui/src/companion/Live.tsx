@@ -47,7 +47,7 @@ export function Live({ state }: { state: CompanionState }) {
                         {text(isPaused ? "resume" : "pause")}
                     </Button>
                 )}
-                {isConnected && said.length ? (
+                {said.length ? (
                     <Button look="grow" onClick={() => post("companion/summarizeAndStop")}>
                         {text("bar.end.summarize")}
                     </Button>
