@@ -149,7 +149,8 @@ std::set<QString> VisibleWindows::identifiersOf(xcb_window_t window)
     const bool isDialog = chain.size() > 1 && !isPopupMenu(m_connection, window);
     if (hidesSelected && isForAnyDocument(identifiers, isDialog))
         for (const QString& hidden : m_visibility.selected)
-            if (hidden.contains("libreoffice", Qt::CaseInsensitive)) identifiers.insert(hidden);
+            if (hidden.contains("libreoffice", Qt::CaseInsensitive) || hidden == "soffice")
+                identifiers.insert(hidden);
     const auto isInstalled = [this](const QString& identifier) {
         const auto [known, isNew] = m_areInstalled.try_emplace(identifier);
         if (isNew) known->second = m_installed.withIdentifier(identifier).has_value();

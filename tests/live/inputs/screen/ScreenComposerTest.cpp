@@ -212,6 +212,8 @@ TEST_P(ScreenComposerTest, TellsTheApplicationsOfAnOfficeSuiteApartWhereItCan)
         const QImage picture = compose(hidingCalc);
         EXPECT_EQ(count(picture, secretColour), 0) << name.data();
         EXPECT_EQ(count(picture, openColour), 120000) << name.data();
+        const ScreenVisibility hidingSuite = {HideSelectedApplications, {"soffice"}};
+        EXPECT_EQ(count(compose(hidingSuite), secretColour), 0) << name.data();
     }
     secret.run("window libreoffice-startcenter 800 100 200 100 ffff0000");
     EXPECT_EQ(count(compose(hidingCalc), secretColour), 0) << "pictures of the last documents";
