@@ -140,9 +140,9 @@ QString LiveModel::speechAfter(const LiveTurn& turn, const std::vector<Json>& re
     for (std::size_t index = 0; index < std::min(turn.calls.size(), responses.size()); ++index) {
         const Json& response = responses[index];
         if (textOf(response, "result") == "error") {
-            speech = turn.calls[index].name == "web_search" ? "I could not search the web."
-                                                            : "That did not work.";
-            m_change.reset(); // the plan that comes is another one
+            const QString& tool = turn.calls[index].name;
+            speech = tool == "web_search" ? "I could not search the web." : "That did not work.";
+            if (tool == "draft_or_update_plan") m_change = m_changeBefore;
         }
         if (const QString id = textOf(response, "challenge_id"); !id.isEmpty())
             beginChallenge(id, turn.calls[index].arguments);
@@ -215,7 +215,7 @@ LiveTurn LiveModel::grant(const QString& text)
         return {.speech = "All right. Press End, and I sum up what we did."};
     case Plan:
         if (wish.subject.isEmpty()) return {.speech = Wish::askingForGoal};
-        m_change.reset();
+        m_changeBefore = std::exchange(m_change, std::nullopt);
         return draftPlan("create",
             Wish::in(text).kind == Plan ? text : "Make a plan for " + wish.subject,
             "One moment, I am working on the plan.");
@@ -318,7 +318,7 @@ LiveTurn LiveModel::changePlan(const Wish& wish, const QString& question)
     const QString speech = *plan.grant(wish);
     if (plan == m_plan) return {.speech = speech};
     if (const auto action = newSteps.find(wish.kind); action != newSteps.end()) {
-        m_change = Change{plan, speech};
+        m_changeBefore = std::exchange(m_change, Change{plan, speech});
         return draftPlan(action->second, question, "One moment, I am changing the plan.");
     }
     m_plan = plan;

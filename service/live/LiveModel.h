@@ -66,6 +66,7 @@ private:
         QString speech;
     };
     std::optional<Change> m_change; // that the planner is working on
+    std::optional<Change> m_changeBefore; // counts again where the program refuses that one
     QString m_lastSpeech;
     bool m_isOpening = true; // until somebody does something to the plan
     bool m_showsCard = false;

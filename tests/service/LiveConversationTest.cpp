@@ -283,14 +283,16 @@ TEST(LiveModel, TellsAPlanFromAPartOfTheChallenge)
 TEST(LiveModel, ClaimsNoChangeThatWasRefused)
 {
     LiveModel model;
-    model.prepare("Pie\n1. [active current] Bake", {"draft_or_update_plan"});
+    model.prepare("Pie\n1. id=a [done] Ask dad\n2. id=b [active current] Bake",
+        {"draft_or_update_plan", "update_live_todo_plan"});
     model.answer("Add a step: buy candles");
     const LiveTurn second = *model.answer("Add a step: call mum"); // the planner is still at work
     EXPECT_EQ(model.speechAfter(second, {{{"result", "error"}}}), "That did not work.");
     const LiveTurn first = *model.answer(
         "[quillfern delegated deep thinking result]\nSpeakable answer: It has one step "
-        "more.\nSay only that.\nPlan: Pie\n1. Bake\n2. Buy candles");
-    EXPECT_EQ(first.speech, "It has one step more.");
+        "more.\nSay only that.\nPlan: Pie\n1. Ask dad\n2. Bake\n3. Buy candles");
+    EXPECT_EQ(first.speech, "I added \"Buy candles\".");
+    EXPECT_EQ(model.answer("Done")->speech, "Well done. Next: Buy candles.");
 }
 
 TEST(LiveModel, KeepsAStepWithADotWhole)
