@@ -51,6 +51,9 @@ const std::vector<Rule> rules = {
             "(i (want|would like|need|have) to (stop|quit|finish)|let us (finish|call it a day|"
             "wrap up)|(i am|we are) {done} for (today|the day|tonight))",
             "(i (want|would like) to stop|enough) for today"}},
+    {EndForToday,
+        {"((i am|we are) {done}|(that is|) (enough|all|it)) for (now|the moment|a while)"},
+        Net::Wide},
     {HidePlan, hiding("{plan}", {})},
     {HideGuide,
         hiding("{guide}",

@@ -71,17 +71,16 @@ std::optional<ChallengeMilestone> parseChallengeMilestone(const Json& entry)
             singleLineText(entry, "completionReflection", ChallengeLimits::summary)};
 }
 
-std::vector<ChallengeMilestone> parseChallengeMilestones(const Json& arguments, qint64 totalDays)
+std::vector<ChallengeMilestone> parseChallengeMilestones(const Json& arguments)
 {
     std::vector<ChallengeMilestone> milestones;
     std::set<qint64> numbers;
     for (const Json& entry : objectList(arguments, "milestones")) {
-        if (milestones.size() == ChallengeLimits::milestones) break;
         auto milestone = parseChallengeMilestone(entry);
         if (milestone && numbers.insert(milestone->milestoneNumber).second)
             milestones.push_back(std::move(*milestone));
     }
-    return sanitizedMilestones(std::move(milestones), totalDays);
+    return milestones;
 }
 
 // Inner spaces stay, because ids are compared to the letter.
@@ -120,10 +119,11 @@ std::optional<ChallengeRecord> fromInitChallengeArguments(
     const auto title = singleLineText(arguments, "title", ChallengeLimits::challengeTitle);
     const qint64 totalDays = std::clamp<qint64>(
         integer(arguments, "totalDays").value_or(30), 1, ChallengeLimits::totalDays);
-    auto milestones = parseChallengeMilestones(arguments, totalDays);
-    if (!title || milestones.empty()) return std::nullopt;
-    return ChallengeRecord::starting(
-        idOrNew(arguments, challengeIDLength), *title, totalDays, std::move(milestones), now);
+    auto milestones = parseChallengeMilestones(arguments);
+    if (!title || milestones.empty() || milestones.size() > ChallengeLimits::milestones)
+        return std::nullopt;
+    return ChallengeRecord::starting(idOrNew(arguments, challengeIDLength), *title, totalDays,
+        sanitizedMilestones(std::move(milestones), totalDays), now);
 }
 
 std::optional<ChallengeProgressUpdate> fromUpdateProgressArguments(const Json& arguments)

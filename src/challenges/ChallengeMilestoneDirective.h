@@ -36,7 +36,8 @@ struct ChallengeProgressUpdate {
 
 using ChallengeMilestoneDirective = std::variant<ChallengeRecord, ChallengeProgressUpdate>;
 
-// Read the arguments of a call. None when too much is missing.
+// Read the arguments of a call. None when too much is missing, or a challenge has more milestones
+// than it may: the last ones are what it is about.
 std::optional<ChallengeRecord> fromInitChallengeArguments(
     const Json& arguments, const QDateTime& now);
 std::optional<ChallengeProgressUpdate> fromUpdateProgressArguments(const Json& arguments);

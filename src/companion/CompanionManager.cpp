@@ -3,6 +3,7 @@
 #include "CompanionTexts.h"
 #include "bar/control/AdaptiveBarAnswers.h"
 #include "base/Localized.h"
+#include "base/Text.h"
 #include "projects/EarlierWork.h"
 #include "projects/ProjectContext.h"
 #include "projects/ProjectPromptContext.h"
@@ -230,6 +231,7 @@ void CompanionManager::show(const LiveDirective& directive)
 {
     const auto* plan = std::get_if<GeminiLiveTodoPlanDirective>(&directive);
     if (plan && plan->shouldHidePlan) m_memory.workingContext.notePlan(std::nullopt);
+    if (const auto* card = std::get_if<GeminiQuillfernDirective>(&directive)) keepTextOf(*card);
     using News = CompanionProjects::News;
     if (plan && plan->plan)
         m_projects.showPlan(
@@ -237,6 +239,19 @@ void CompanionManager::show(const LiveDirective& directive)
             m_thinking.isPlanning() ? News::Plans : News::PlansAndSteps);
     else
         m_bar.change(applyDirective, directive); // the project keeps a plan that is hidden
+}
+
+// A letter is more than a command, and the next card takes its place.
+void CompanionManager::keepTextOf(const GeminiQuillfernDirective& card)
+{
+    const QString text = card.copyableText.value_or(QString());
+    if (characterCount(text) <= 100) return;
+    const auto kept = m_recorder.unsavedAnswers();
+    if (std::ranges::count(kept, text, &QuillfernProjectMessage::text)) return;
+    m_recorder.keepAnswer(m_memory.atWork.place(),
+        {.role = QuillfernProjectMessageRole::Assistant,
+            .kind = QuillfernProjectMessageKind::AssistantText,
+            .text = text});
 }
 
 void CompanionManager::applyProgress(const GeminiLiveTodoPlan& plan)

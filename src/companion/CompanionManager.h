@@ -95,6 +95,7 @@ private:
     LiveSessionManager::Services sessionServices();
     Task<GeminiLiveSessionSummary> summarize(
         WorkingSessionSummaryRequest request, std::stop_token stop);
+    void keepTextOf(const GeminiQuillfernDirective& card);
     void startRefreshed(std::function<void()> start);
     void tellOfLostSignIn();
     void tellOfFullDisk();

@@ -89,7 +89,7 @@ Selection CompanionProjects::addPlannedProject(const QuillfernProjectDetails& de
         return addProject(details, patchedItems({}, plan, {}, now));
     const auto place =
         details.sourceSlug ? addOrUpdateProject(details) : *store.selectProject(known->id);
-    changePlan(place.projectID, patchedItems(old, plan, {}, now));
+    changePlan(place.projectID, patchedItems(old, plan, old, now));
     return place;
 }
 

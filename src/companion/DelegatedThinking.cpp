@@ -179,9 +179,14 @@ DelegatedThinking::Summary DelegatedThinking::apply(
         outcome = m_services.memory.atWork.is(landing.place->projectID)
             ? PlanOutcome::Shown
             : PlanOutcome::KeptElsewhere;
+    std::size_t stepCount = plan.steps.size(); // of the whole plan, though the bar tells a part
+    if (landing.hasChangedPlan)
+        stepCount =
+            stepsAtWork(m_services.memory.projects.planItemsForProject(landing.place->projectID))
+                .size();
     if (const auto& shown = m_services.memory.atWork.plan(); outcome == PlanOutcome::Shown && shown)
         plan = {.titleText = shown->titleText, .steps = shown->tasks}; // as the bar tells it
-    return {landing.hadNoRoom ? noRoomText() : planAnswerText(plan),
+    return {landing.hadNoRoom ? noRoomText() : planAnswerText(plan, stepCount),
         planDetailText(plan, result.verification), result.model, sourceCount(result.verification),
         outcome};
 }

@@ -57,7 +57,7 @@ bool PlanOwners::mayOwn(const Selection& place, const GeminiLiveTodoPlan& plan, 
     if (!project || isGivenUp(place.projectID)) return false;
     const PlanItems own = planMeantBy(plan.tasks, place.projectID);
     if (own.empty()) return false;
-    const PlanSteps seen = visiblePlan(*project, own)->tasks;
+    const PlanSteps seen = stepsToCompare(plan.tasks, *project, own);
     // The next client's plan may differ in a name alone.
     if (author == Author::PlannerOfNewPlan && !isUnderWay(plan.tasks))
         return std::ranges::equal(seen, plan.tasks, isSameTitle, &GeminiLiveTodoTask::labelText,
@@ -84,7 +84,7 @@ bool PlanOwners::isAlike(
         return true;
 
     const PlanItems own = planMeantBy(plan.tasks, place.projectID);
-    const auto seen = visiblePlan(project, own)->tasks;
+    const PlanSteps seen = stepsToCompare(plan.tasks, project, own);
     // Models word a title anew each time. But a plan that is new has not been worked on.
     const bool mayBeNew = isTelling(plan.titleText)
         && isTelling(planTitle(own).value_or(project.title)) && !isUnderWay(plan.tasks);

@@ -13,6 +13,7 @@ using Verification = std::optional<ProjectPlanVerification>;
 using ContextPatch = std::optional<QuillfernWorkingContextPatch>;
 
 constexpr std::size_t namedSources = 3;
+constexpr std::size_t namedSteps = 9; // a live model repeats its list, which may have no more
 
 QString shortened(const QString& text, qsizetype length)
 {
@@ -60,7 +61,7 @@ std::optional<QString> serverErrorMessage(const QString& code)
 
 }
 
-QString planAnswerText(const QuillfernWorkingPlanPatch& plan)
+QString planAnswerText(const QuillfernWorkingPlanPatch& plan, std::size_t stepCount)
 {
     const QString title = shortened(plan.titleText.value_or(localized("this goal")), 80);
     if (plan.steps.empty()) return localizedFormat("I drafted a plan for %@.", {title});
@@ -68,7 +69,7 @@ QString planAnswerText(const QuillfernWorkingPlanPatch& plan)
     auto next = std::ranges::find_if_not(plan.steps, isComplete, &GeminiLiveTodoTask::status);
     if (next == plan.steps.end()) next = plan.steps.begin();
     return localizedFormat("I drafted a %d-step plan for %@. Start with %@.",
-        {QString::number(plan.steps.size()), title, shortened(next->labelText, 100)});
+        {QString::number(stepCount), title, shortened(next->labelText, 100)});
 }
 
 QString planDetailText(const QuillfernWorkingPlanPatch& plan, const Verification& verification)
@@ -77,7 +78,7 @@ QString planDetailText(const QuillfernWorkingPlanPatch& plan, const Verification
     if (const QString title = plan.titleText.value_or(QString()).trimmed(); !title.isEmpty())
         paragraphs += "Plan: " + title;
     QStringList lines;
-    for (const auto& step : plan.steps)
+    for (const auto& step : plan.steps | std::views::take(namedSteps))
         lines += QString::number(lines.size() + 1) + ". " + step.labelText
             + (step.detailText ? " - " + *step.detailText : QString());
     if (!lines.isEmpty()) paragraphs += lines.join('\n');

@@ -5,7 +5,7 @@
 // How the planner's results are told and remembered. Lengths count characters.
 
 // What the live model says of a result, and what it may tell beyond that, with three sources
-QString planAnswerText(const QuillfernWorkingPlanPatch& plan);
+QString planAnswerText(const QuillfernWorkingPlanPatch& plan, std::size_t stepCount);
 QString planDetailText(const QuillfernWorkingPlanPatch& plan,
     const std::optional<ProjectPlanVerification>& verification);
 // Where a planner has more steps than a part of a challenge takes.

@@ -2,6 +2,7 @@
 
 #include "ProjectPlanTexts.h"
 #include "base/Localized.h"
+#include "memory/WorkingContextNormalization.h"
 #include "projects/ProjectContext.h"
 
 using Kind = ProjectPlanAppliedSummary::Kind;
@@ -107,7 +108,7 @@ ProjectPlanning::Summary ProjectPlanning::applyPlan(Kind kind, const Result& res
     const auto place = m_projects.addPlannedProject(details, result.planPatch, asked);
     goOnIn(place, asked);
 
-    const int stepCount = int(result.planPatch.steps.size());
+    const int stepCount = int(normalizedSteps(result.planPatch.steps).size());
     const QString answer =
         localizedFormat("Created a project plan with %d steps.", {QString::number(stepCount)});
     m_projects.applyTurn({.selection = place},

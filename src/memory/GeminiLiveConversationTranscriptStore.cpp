@@ -10,7 +10,7 @@ using Entries = GeminiLiveConversationTranscriptStore::Entries;
 const Entries& GeminiLiveConversationTranscriptStore::appendChunk(
     const QString& text, Speaker speaker, const QDateTime& now)
 {
-    const QString chunk = sanitizedTranscriptChunk(text);
+    const QString chunk = transcriptPiece(text);
     if (chunk.isEmpty()) return m_displayEntries;
     const bool continues = continuesLastEntry(chunk, speaker, now);
     addChunk(chunk, speaker, continues ? m_entries.back().id : m_nextEntryID++, now);
@@ -20,10 +20,10 @@ const Entries& GeminiLiveConversationTranscriptStore::appendChunk(
 void GeminiLiveConversationTranscriptStore::appendEntry(
     const QString& text, Speaker speaker, const QDateTime& now)
 {
-    const QString whole = sanitizedTranscriptChunk(text);
+    const QString whole = text.trimmed();
     if (whole.isEmpty()) return;
     addChunk(whole, speaker, m_nextEntryID++, now);
-    m_displayEntries.back().text = displayText(whole);
+    m_displayEntries.back().text = shortened(whole);
     completeCurrentEntry(speaker, now);
 }
 
@@ -37,7 +37,7 @@ qint64 GeminiLiveConversationTranscriptStore::reserveEntry(Speaker speaker, cons
 void GeminiLiveConversationTranscriptStore::insertChunk(
     const QString& text, Speaker speaker, qint64 entryID, const QDateTime& now)
 {
-    const QString chunk = sanitizedTranscriptChunk(text);
+    const QString chunk = transcriptPiece(text);
     if (!chunk.isEmpty()) addChunk(chunk, speaker, entryID, now);
 }
 
@@ -53,10 +53,11 @@ void GeminiLiveConversationTranscriptStore::addChunk(
     if (entry != m_entries.end() && entry->id == entryID) {
         entry->text = mergedTranscriptText(entry->text, chunk);
     } else {
-        entry = m_entries.insert(entry, {entryID, speaker, chunk});
+        entry = m_entries.insert(entry, {entryID, speaker, chunk.trimmed()});
         m_displayEntries.insert(m_displayEntries.begin() + index, *entry);
     }
-    m_displayEntries[index].text = displayText(withoutSpacesInChinese(entry->text));
+    m_displayEntries[index].text =
+        shortened(normalizedTranscriptTerms(withoutSpacesInChinese(entry->text)));
     if (qsizetype(m_entries.size()) > m_limits.maximumEntryCount) {
         m_entries.erase(m_entries.begin());
         m_displayEntries.erase(m_displayEntries.begin());
@@ -81,7 +82,7 @@ bool GeminiLiveConversationTranscriptStore::continuesLastEntry(
     if (m_entries.empty() || m_entries.back().speaker != speaker) return false;
     const auto& dates = m_currentEntryID ? m_lastChunkDates : m_lastCompletionDates;
     const bool isSoon = isSoonAfter(dates.at(speaker), now);
-    const bool repeatsEntry = chunk.startsWith(m_entries.back().text);
+    const bool repeatsEntry = repeatsTranscriptText(m_entries.back().text, chunk);
     // Services repeat the whole text of an entry that has just ended.
     return m_currentEntryID ? isSoon || repeatsEntry
                             : isSoon && repeatsEntry && isLastEntryNewest();
@@ -99,10 +100,9 @@ bool GeminiLiveConversationTranscriptStore::isLastEntryNewest() const
     return m_entries.back().id + 1 == m_nextEntryID;
 }
 
-QString GeminiLiveConversationTranscriptStore::displayText(const QString& text) const
+QString GeminiLiveConversationTranscriptStore::shortened(const QString& text) const
 {
-    return tailTruncatedTranscriptText(
-        normalizedTranscriptTerms(text), m_limits.maximumEntryCharacterCount);
+    return tailTruncatedTranscriptText(text, m_limits.maximumEntryCharacterCount);
 }
 
 QString GeminiLiveConversationTranscriptStore::transcriptText(Speaker speaker) const

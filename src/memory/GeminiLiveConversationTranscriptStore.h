@@ -28,7 +28,7 @@ public:
     const Entries& appendChunk(
         const QString& text, GeminiLiveTranscriptSpeaker speaker, const QDateTime& now);
     const Entries& completeCurrentEntry(GeminiLiveTranscriptSpeaker speaker, const QDateTime& now);
-    // A whole entry that was written, not spoken: its spaces are meant.
+    // A whole entry that was written, not spoken. It stays as it is.
     void appendEntry(
         const QString& text, GeminiLiveTranscriptSpeaker speaker, const QDateTime& now);
 
@@ -61,7 +61,7 @@ private:
     bool isLastEntryNewest() const;
     void addChunk(const QString& chunk, GeminiLiveTranscriptSpeaker speaker, qint64 entryID,
         const QDateTime& now);
-    QString displayText(const QString& text) const;
+    QString shortened(const QString& text) const;
 
     Limits m_limits;
     Entries m_entries;

@@ -26,6 +26,15 @@ QStringList wordsOf(const QString& text)
     return words;
 }
 
+const QStringList articles{"a", "an", "the"};
+
+QStringList wordsWithout(const QStringList& fillers, const QString& text)
+{
+    QStringList words = wordsOf(text);
+    words.removeIf([&fillers](const QString& word) { return fillers.contains(word); });
+    return words;
+}
+
 // "Read chapter 1" and "Read chapter 2" are two steps. A number in front only counts them.
 bool haveOtherNumbers(const GeminiLiveTodoTask& one, const GeminiLiveTodoTask& other)
 {
@@ -59,7 +68,7 @@ QStringList phrasesOf(const ChallengeProgressSnapshot& challenge)
 
 using Step = GeminiLiveTodoTask;
 using Steps = std::vector<Step>;
-using Likeness = bool (*)(const Step& known, const Step& step);
+using Likeness = std::function<bool(const Step& known, const Step& step)>;
 
 bool hasSameID(const Step& known, const Step& step) { return known.id == step.id; }
 bool hasSameLabel(const Step& known, const Step& step) { return known.labelText == step.labelText; }
@@ -69,7 +78,7 @@ StepMatches matched(
     const Steps& known, const Steps& list, std::initializer_list<Likeness> likenesses)
 {
     StepMatches matches(known.size());
-    for (const Likeness isAlike : likenesses)
+    for (const Likeness& isAlike : likenesses)
         for (std::size_t at = 0; at < known.size(); ++at) {
             if (matches[at]) continue;
             std::vector<const Step*> alike;
@@ -151,21 +160,24 @@ StepMatches matchedSteps(const Steps& known, const Steps& list)
     return matched(known, list, {hasSameLabel, isSameStep});
 }
 
-StepMatches matchedChangedSteps(const Steps& known, const Steps& list)
+StepMatches matchedChangedSteps(
+    const Steps& known, const std::set<QString>& seenIDs, const Steps& list)
 {
     // What is done stays: an open step that is called alike is the next one of its kind.
-    const auto isReworded = [](const Step& one, const Step& other) {
+    const auto isReworded = [&seenIDs](const Step& one, const Step& other) {
+        if (!seenIDs.contains(one.id))
+            return wordsWithout(articles, one.labelText) == wordsWithout(articles, other.labelText);
         return isComplete(one.status) && !isComplete(other.status)
             ? isSameTitle(one.labelText, other.labelText)
             : isSameStep(one, other);
     };
-    const auto isPutOff = [](const Step& one, const Step& other) {
+    const auto isPutOff = [&seenIDs](const Step& one, const Step& other) {
         const auto withoutTime = [](Step step) {
             static const QRegularExpression time("\\b\\d{1,2}:\\d{2}\\b");
             step.labelText.remove(time);
             return step;
         };
-        return isComplete(one.status) == isComplete(other.status)
+        return seenIDs.contains(one.id) && isComplete(one.status) == isComplete(other.status)
             && isSameStep(withoutTime(one), withoutTime(other));
     };
     return matched(known, list, {hasSameLabel, isReworded, isPutOff});
@@ -194,14 +206,9 @@ bool isSameList(
 
 bool isSameTitle(const QString& one, const QString& other)
 {
-    const auto subjectOf = [](const QString& title) {
-        static const QStringList fillers{
-            "plan", "steps", "for", "to", "a", "an", "the", "my", "your"};
-        QStringList words = wordsOf(title);
-        words.removeIf([](const QString& word) { return fillers.contains(word); });
-        return words;
-    };
-    return subjectOf(one) == subjectOf(other);
+    static const QStringList fillers =
+        articles + QStringList{"plan", "steps", "for", "to", "my", "your"};
+    return wordsWithout(fillers, one) == wordsWithout(fillers, other);
 }
 
 bool planBelongsToChallenge(

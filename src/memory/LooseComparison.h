@@ -16,9 +16,10 @@ bool isSameStep(const GeminiLiveTodoTask& one, const GeminiLiveTodoTask& other);
 using StepMatches = std::vector<const GeminiLiveTodoTask*>;
 StepMatches matchedSteps(
     const std::vector<GeminiLiveTodoTask>& known, const std::vector<GeminiLiveTodoTask>& list);
-// The same where the list changes the plan: a step may get another time of the day.
-StepMatches matchedChangedSteps(
-    const std::vector<GeminiLiveTodoTask>& known, const std::vector<GeminiLiveTodoTask>& list);
+// The same where the list changes the plan: a step may get another time of the day. Its author has
+// seen the known steps with these ids, and means another one only by its own words.
+StepMatches matchedChangedSteps(const std::vector<GeminiLiveTodoTask>& known,
+    const std::set<QString>& seenIDs, const std::vector<GeminiLiveTodoTask>& list);
 // The same where the list shows the steps from the first `seen` one up to the second, whatever
 // words it uses.
 StepMatches matchedShownSteps(const std::vector<GeminiLiveTodoTask>& known,

@@ -21,21 +21,36 @@ QString sanitizedTranscriptChunk(const QString& text)
     return chunk;
 }
 
+QString transcriptPiece(const QString& text)
+{
+    const QString chunk = sanitizedTranscriptChunk(text);
+    return chunk.isEmpty() || !text.front().isSpace() ? chunk : ' ' + chunk;
+}
+
 QString mergedTranscriptText(const QString& existing, const QString& incoming)
 {
+    const bool isNextPiece = incoming.startsWith(' ');
+    const QString piece = incoming.trimmed();
+    if (repeatsTranscriptText(existing, incoming)) return piece;
     // "is" ends "This", but does not repeat it.
-    if ((' ' + existing).endsWith(' ' + incoming)) return existing;
-    if (incoming.startsWith(existing)) return incoming;
+    if (!isNextPiece && (' ' + existing).endsWith(' ' + piece)) return existing;
 
     // ", my name" goes on without a space, ".NET" doesn't.
     static const QRegularExpression punctuation("^[,.;:!?…]+(?: |$)");
-    if (incoming.contains(punctuation)) return existing + incoming;
+    if (piece.contains(punctuation)) return existing + piece;
 
     const QStringList said = existing.split(' ', Qt::SkipEmptyParts);
-    const QStringList heard = incoming.split(' ', Qt::SkipEmptyParts);
-    qsizetype overlap = std::min({qsizetype(24), said.size(), heard.size()});
+    const QStringList heard = piece.split(' ', Qt::SkipEmptyParts);
+    qsizetype overlap = isNextPiece ? 0 : std::min({qsizetype(24), said.size(), heard.size()});
     while (!std::equal(said.end() - overlap, said.end(), heard.begin())) --overlap;
     return (QStringList(existing) + heard.sliced(overlap)).join(' ');
+}
+
+bool repeatsTranscriptText(const QString& existing, const QString& incoming)
+{
+    // One or two words are soon said again.
+    const bool mayRepeat = !incoming.startsWith(' ') || existing.count(' ') >= 2;
+    return mayRepeat && incoming.trimmed().startsWith(existing);
 }
 
 QString withoutSpacesInChinese(QString text)

@@ -43,7 +43,7 @@ Steps normalizedSteps(const Steps& steps)
     std::set<QString> usedIDs;
     Steps result;
     for (const Step& step : steps) {
-        if (result.size() == 9) break;
+        if (result.size() == 40) break;
         const auto label = normalizedSingleLineText(step.labelText, 120);
         if (!label) continue;
         const QString base =

@@ -8,7 +8,7 @@
 QuillfernWorkingContextSnapshot normalizedSnapshot(QuillfernWorkingContextSnapshot snapshot);
 // None unless the plan is active and has steps.
 std::optional<QuillfernWorkingPlan> normalizedPlan(std::optional<QuillfernWorkingPlan> plan);
-// At most 9 steps with unique ids; steps without a label are dropped.
+// At most 40 steps with unique ids; steps without a label are dropped.
 std::vector<GeminiLiveTodoTask> normalizedSteps(const std::vector<GeminiLiveTodoTask>& steps);
 // One line; a plan without a title is the current one.
 QString normalizedPlanTitle(const QString& title);

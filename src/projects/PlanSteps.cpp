@@ -89,7 +89,9 @@ Item newItem(const Step& step, const QString& title, const QDateTime& now)
     return item;
 }
 
-void takeStatuses(PlanItems& items, const StepMatches& matches, const PlanSteps& list)
+// Whether a plan of which only a part is seen begins anew: then its first step is next, whichever
+// is the first of the list.
+bool takeStatuses(PlanItems& items, const StepMatches& matches, const PlanSteps& list)
 {
     const bool hasTick = std::ranges::any_of(list, isComplete, &Step::status);
     std::size_t known = 0;
@@ -98,14 +100,20 @@ void takeStatuses(PlanItems& items, const StepMatches& matches, const PlanSteps&
         known += matches[at] != nullptr;
         finished += matches[at] && isComplete(items[at].status);
     }
-    const bool isWhole = known == list.size() && known == std::min(items.size(), visibleSteps);
-    if (!hasTick && isWhole && std::ranges::all_of(items, isComplete, &Item::status))
+    const bool isWhole = known == list.size() && known >= std::min(items.size(), visibleSteps);
+    if (!hasTick && isWhole && std::ranges::all_of(items, isComplete, &Item::status)) {
         for (Item& item : items) item.status = Pending;
+        if (items.size() > visibleSteps) {
+            items.front().status = Active;
+            return true;
+        }
+    }
     for (std::size_t at = 0; at < items.size(); ++at) {
         if (!matches[at]) continue;
         const bool isTakenBack = matches[at]->status != Pending && (hasTick || finished == 1);
         if (!isComplete(items[at].status) || isTakenBack) items[at].status = matches[at]->status;
     }
+    return false;
 }
 
 void makeActive(PlanItems& items, const std::optional<QString>& id)
@@ -126,13 +134,13 @@ public:
         , m_title(normalizedPlanTitle(normalizedSingleLineText(patch.titleText, 120)
                   .value_or(planTitle(m_items).value_or(QString()))))
     {
-        if (const PlanSteps steps = normalizedSteps(patch.steps); !steps.empty())
-            replaceSteps(steps, seen);
+        const PlanSteps steps = normalizedSteps(patch.steps);
+        const bool beginsAnew = !steps.empty() && replaceSteps(steps, seen);
         for (const Step& step : patch.updatedSteps) update(step);
         for (const auto& insertion : patch.insertedSteps) insert(insertion);
         removeSteps(patch.removedStepIDs);
         if (patch.titleText) m_items = withPlanTitle(std::move(m_items), m_title);
-        makeActive(m_items, patch.activeStepID);
+        if (!beginsAnew) makeActive(m_items, patch.activeStepID);
     }
 
     PlanItems result() && { return std::move(m_items); }
@@ -148,15 +156,25 @@ private:
             item.detail = step.detailText;
     }
 
-    void replaceSteps(const PlanSteps& list, const PlanItems& seen)
+    // Returns whether the plan begins anew, as takeStatuses() does.
+    bool replaceSteps(const PlanSteps& list, const PlanItems& seen)
     {
+        const auto range = visibleRange(seen);
+        const auto placeOf = [&seen](const Item& item) {
+            return std::size_t(std::ranges::find(seen, item.id, &Item::id) - seen.begin());
+        };
+        const auto isSeen = [&range](std::size_t place) {
+            return place >= range.first && place < range.second;
+        };
         PlanSteps known = stepsOf(m_items); // as far as they were when the list was written
-        for (std::size_t at = 0; at < known.size(); ++at)
-            if (const auto item = std::ranges::find(seen, m_items[at].id, &Item::id);
-                item != seen.end())
-                known[at].status = item->status;
-        const StepMatches matches = matchedChangedSteps(known, list);
-        takeStatuses(m_items, matches, list);
+        std::set<QString> seenIDs;
+        for (std::size_t at = 0; at < known.size(); ++at) {
+            const std::size_t place = placeOf(m_items[at]);
+            if (place < seen.size()) known[at].status = seen[place].status;
+            if (isSeen(place)) seenIDs.insert(known[at].id);
+        }
+        const StepMatches matches = matchedChangedSteps(known, seenIDs, list);
+        const bool beginsAnew = takeStatuses(m_items, matches, list);
         PlanItems changed;
         for (const Step& step : list) {
             const auto match = std::ranges::find(matches, &step);
@@ -167,23 +185,22 @@ private:
 
         // What stays beside the list: above it what is finished or came before all that was seen.
         PlanItems above, below;
-        const auto [first, end] = visibleRange(seen);
         const auto behindKnown =
             matches.rend() - std::find_if(matches.rbegin(), matches.rend(), std::identity());
         for (std::size_t at = 0; at < m_items.size(); ++at) {
-            const auto place = std::ranges::find(seen, m_items[at].id, &Item::id) - seen.begin();
-            const bool isSeen = std::size_t(place) >= first && std::size_t(place) < end;
+            const std::size_t place = placeOf(m_items[at]);
             const bool hasNoRoom =
                 list.size() == visibleSteps && behindKnown && std::ptrdiff_t(at) >= behindKnown;
             if (matches[at]) continue;
-            if (std::size_t(place) < first || (isSeen && isComplete(m_items[at].status)))
+            if (place < range.first || (isSeen(place) && isComplete(m_items[at].status)))
                 above.push_back(m_items[at]);
-            else if (!isSeen || hasNoRoom)
+            else if (!isSeen(place) || hasNoRoom)
                 below.push_back(m_items[at]);
         }
         m_items = std::move(above);
         std::ranges::move(changed, std::back_inserter(m_items));
         std::ranges::move(below, std::back_inserter(m_items));
+        return beginsAnew;
     }
 
     void update(const Step& update)
@@ -307,6 +324,12 @@ std::optional<GeminiLiveTodoPlan> visiblePlan(
         .tasks = {steps.begin() + std::ptrdiff_t(first), steps.begin() + std::ptrdiff_t(end)}};
 }
 
+PlanSteps stepsToCompare(
+    const PlanSteps& list, const QuillfernProject& project, const PlanItems& items)
+{
+    return list.size() > visibleSteps ? stepsOf(items) : visiblePlan(project, items)->tasks;
+}
+
 PlanItems itemsOf(const PlanSteps& steps, const QString& planTitle, const QDateTime& now)
 {
     PlanItems items;
@@ -358,8 +381,7 @@ PlanItems withProgress(PlanItems items, const GeminiLiveTodoPlan& shown)
     auto next = std::ranges::find(steps, stableIdentifier(shown.activeTaskID), &Step::id);
     if (next == steps.end()) next = std::ranges::find(steps, Active, &Step::status);
     const StepMatches matches = matchedShownSteps(stepsOf(items), visibleRange(items), steps);
-    takeStatuses(items, matches, steps);
-    if (next != steps.end())
+    if (!takeStatuses(items, matches, steps) && next != steps.end())
         if (const auto match = std::ranges::find(matches, &*next); match != matches.end())
             makeActive(items, stepIDs(items)[match - matches.begin()]);
     return items;

@@ -25,6 +25,10 @@ PlanItems stepsMeantBy(const PlanSteps& list, const PlanItems& items);
 std::optional<GeminiLiveTodoPlan> visiblePlan(
     const QuillfernProject& project, const PlanItems& items);
 
+// The steps of a plan that a list may name: those that are seen, or all by a list that is longer.
+PlanSteps stepsToCompare(
+    const PlanSteps& list, const QuillfernProject& project, const PlanItems& items);
+
 PlanItems itemsOf(const PlanSteps& steps, const QString& planTitle, const QDateTime& now);
 
 // How many steps are the plan's own, perhaps in slightly other words. Ids such as "2" prove

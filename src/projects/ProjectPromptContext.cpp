@@ -1,5 +1,6 @@
 #include "ProjectPromptContext.h"
 
+#include "PlanSteps.h"
 #include "base/Text.h"
 
 #include <ranges>
@@ -42,6 +43,11 @@ QStringList messageLines(const std::vector<QuillfernProjectMessage>& messages)
     return lines;
 }
 
+QString planLine(GeminiLiveTodoTaskStatus status, const QString& title)
+{
+    return "- [" + nameOf(status) + "] " + title;
+}
+
 }
 
 std::optional<QString> promptContextText(const QuillfernProjectStore& store,
@@ -55,17 +61,32 @@ std::optional<QString> promptContextText(const QuillfernProjectStore& store,
     if (project->summary && !project->summary->isEmpty())
         sections.append("Project summary: " + *project->summary);
 
-    // Of a challenge the weeks. Its steps are many, and those at work are told elsewhere.
+    // Of a challenge the weeks. Its steps are many, and those at work are told elsewhere. Of
+    // another long plan what is seen of it: a model repeats the list that it was told, which may
+    // not have more steps.
+    const PlanItems items = store.planItemsForProject(project->id);
     const auto isOfTopLevel = [](const QuillfernProjectPlanItem& item) { return !item.parentID; };
+    const auto seen =
+        std::ranges::all_of(items, isOfTopLevel) ? visiblePlan(*project, items) : std::nullopt;
+    const bool isLong = seen && seen->tasks.size() < items.size();
+    QString heading = "Project plan:";
     QStringList plan;
-    for (const auto& item : store.planItemsForProject(project->id)
-            | std::views::filter(isOfTopLevel) | std::views::take(12))
-        plan.append("- [" + nameOf(item.status) + "] " + item.title);
-    sections.append(plan.isEmpty() ? "Project plan: None." : "Project plan:\n" + plan.join('\n'));
+    if (isLong) {
+        heading = fillFormat("Project plan, %d of its %d steps:",
+            {QString::number(seen->tasks.size()), QString::number(items.size())});
+        for (const auto& step : seen->tasks) plan.append(planLine(step.status, step.labelText));
+    } else {
+        for (const auto& item : items | std::views::filter(isOfTopLevel) | std::views::take(12))
+            plan.append(planLine(item.status, item.title));
+    }
+    sections.append(plan.isEmpty() ? "Project plan: None." : heading + '\n' + plan.join('\n'));
 
     auto messages = store.messagesForSession(selection->sessionID);
     messages.insert(messages.end(), unsaved.begin(), unsaved.end());
     dropOlderSummaries(messages, store.sessionsForProject(project->id));
+    for (auto& message : messages) // without its list of all steps
+        if (isLong && message.kind == QuillfernProjectMessageKind::PlanUpdate)
+            message.text = message.text.section("\n\n", 0, 0);
     const QStringList lines = messageLines(messages);
     if (!lines.isEmpty()) sections.append("Recent project session messages:\n" + lines.join('\n'));
     return firstCharacters(sections.join("\n\n"), 12000);

@@ -88,15 +88,17 @@ TEST(InitChallenge, OrdersAndLimitsMilestones)
     const auto numbersOf = [](const std::vector<int>& given) {
         Json milestones = Json::array();
         for (const int number : given) milestones.push_back(milestone(number));
-        const auto record = started({{"milestones", milestones}});
+        const auto record = started({{"milestones", milestones}}).value_or(ChallengeRecord());
         std::vector<qint64> numbers;
-        for (const auto& kept : record->milestones) numbers.push_back(kept.milestoneNumber);
+        for (const auto& kept : record.milestones) numbers.push_back(kept.milestoneNumber);
         return numbers;
     };
     EXPECT_EQ(numbersOf({3, 1, 3, 2}), (std::vector<qint64>{1, 2, 3}));
-    // Repeated and unusable ones don't count towards the twelve.
-    EXPECT_EQ(numbersOf({13, 13, 0, 12, 11, 10, 9, 8, 7, 6, 5, 4, 3, 2, 1}),
-        (std::vector<qint64>{2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13}));
+    // Repeated and unusable ones don't count towards the twelve. With one more it is refused.
+    std::vector<int> weeks{13, 13, 0, 12, 11, 10, 9, 8, 7, 6, 5, 4, 3, 2};
+    EXPECT_EQ(numbersOf(weeks), (std::vector<qint64>{2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13}));
+    weeks.push_back(1);
+    EXPECT_EQ(numbersOf(weeks), std::vector<qint64>());
 
     const auto record = started({{"totalDays", 14}, {"milestones", {milestone(1, 20, 10)}}});
     EXPECT_EQ(record->milestones[0].dayStart, 14);

@@ -503,6 +503,23 @@ TEST_F(OnePlanTest, ThePlannerSeesAllStepsThatAreSeen)
         EXPECT_EQ(seen().tasks[step].detailText, plan.tasks[step].detailText->trimmed());
 }
 
+TEST_F(OnePlanTest, TheModelHearsOfALongPlanWhatTheBarShows)
+{
+    const QString all = "Ask Bake Call Draw Eat Find Give Help Jump Knit Learn Make";
+    companion().startLiveMode();
+    stage->run();
+    havePlanned("My own twelve", newPlan("Club", all), PlanPurpose::New);
+    letAnswerIn();
+    const QString result = stage->client->texts.back();
+    EXPECT_THAT(result.toStdString(), HasSubstr("a 12-step plan for Club. Start with Ask."));
+    const QString setup = *static_cast<LiveSessionCompanion&>(companion()).workingContextText();
+    EXPECT_THAT(setup.toStdString(), HasSubstr("Project plan, 9 of its 12 steps:"));
+    for (const QString& told : {result, setup}) {
+        EXPECT_TRUE(told.contains("Jump"));
+        EXPECT_FALSE(told.contains("Knit") || told.contains("Make"));
+    }
+}
+
 // What a plan becomes, and in which projects
 TEST_F(OnePlanTest, HasOneProjectHoweverItIsChangedOrShownAgain)
 {
@@ -530,6 +547,8 @@ TEST_F(OnePlanTest, HasOneProjectHoweverItIsChangedOrShownAgain)
     const QString longTitle =
         "A garden with beans, peas, carrots and onions for the whole family and their friends";
     const QString nine = "Ask Bake Call Draw Eat Find Give Help Jump";
+    const QString twelve = nine + " Knit Learn Make";
+    const QString done = QString(twelve).replace(' ', "* ") + '*';
     const struct {
         const char* name;
         QString title, steps;
@@ -584,6 +603,21 @@ TEST_F(OnePlanTest, HasOneProjectHoweverItIsChangedOrShownAgain)
         {"nine steps and one more", "Blog", nine,
             drawn("Blog", "Ask Bake Call Rest Draw Eat Find Give Help", PlanPurpose::Change),
             {{"Blog", "Ask Bake Call Rest Draw Eat Find Give Help Jump"}}},
+        {"a step is added to nine that all are named", "Blog", nine,
+            drawn("Blog", nine + " Knit", PlanPurpose::Change), {{"Blog", nine + " Knit"}}},
+        {"a step is added to twelve", "Blog", twelve,
+            drawn("Blog", nine + " Rest", PlanPurpose::Change),
+            {{"Blog", nine + " Rest Knit Learn Make"}}},
+        {"an own list of twelve", "Video", "Film Cut", drawn("Blog", twelve, PlanPurpose::New),
+            {{"Video", "Film Cut"}, {"Blog", twelve}}},
+        {"the same of twelve is drawn up again", "Blog", done,
+            drawn("Blog", twelve, PlanPurpose::New), {{"Blog", twelve}}},
+        {"the same of twelve is started again", "Blog", done, started("A blog", twelve),
+            {{"Blog", twelve}}},
+        {"twelve begin anew, of which nine are named", "Blog", done,
+            shown("Blog", "Draw Eat Find Give Help Jump Knit Learn Make"), {{"Blog", twelve}}},
+        {"the same without a purpose", "Blog", done, drawn("Blog", twelve, std::nullopt),
+            {{"Blog", twelve}}},
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(each.name);

@@ -271,6 +271,24 @@ TEST_F(PlanningTest, AThoughtOutAnswerIsKeptWhole)
     EXPECT_EQ(texts, expected);
 }
 
+TEST_F(PlanningTest, ALetterOutlastsItsCard)
+{
+    const auto stage = loadedProgram();
+    stage->companion->startLiveMode();
+    stage->run();
+    stage->model().onInputTranscript("Write to Ann");
+    const QString letter = QString("Dear Ann, ").repeated(500).trimmed();
+    for (const QString& text : {letter, letter, QString("ls"), letter + " Yours"})
+        stage->model().onToolCall(
+            GeminiQuillfernDirective{.copyableText = text, .shouldShowPanel = true});
+    stage->companion->stop();
+    QStringList texts;
+    for (const auto& message :
+        stage->projects().messagesForSession(*stage->projects().selectedSessionID()))
+        texts += message.text;
+    EXPECT_EQ(texts, (QStringList{"Write to Ann", letter, letter + " Yours"}));
+}
+
 TEST_F(PlanningTest, ALinkedProjectTakesTheSessionThatRuns)
 {
     const auto stage = loadedProgram();

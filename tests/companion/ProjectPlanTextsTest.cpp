@@ -22,15 +22,15 @@ TEST(ProjectPlanTextsTest, Plans)
     QuillfernWorkingPlanPatch plan{.titleText = " A blog ",
         .steps = {{.id = "a", .labelText = " Write ", .detailText = "At noon"},
             {.id = "b", .labelText = "Publish"}}};
-    EXPECT_EQ(planAnswerText(plan), "I drafted a 2-step plan for A blog. Start with Write.");
-    EXPECT_EQ(planAnswerText({}), "I drafted a plan for this goal.");
+    EXPECT_EQ(planAnswerText(plan, 2), "I drafted a 2-step plan for A blog. Start with Write.");
+    EXPECT_EQ(planAnswerText({}, 0), "I drafted a plan for this goal.");
     EXPECT_EQ(planDetailText(plan, checked(5)),
         "Plan: A blog\n\n1.  Write  - At noon\n2. Publish\n\nSources:\n- Source 1: https://1\n"
         "- Source 2: https://2\n- Source 3: https://3");
     EXPECT_EQ(
         planDetailText({.steps = {{.id = "a", .labelText = QString(2000, 'x')}}}, {}).size(), 1800);
     plan.steps[0].status = GeminiLiveTodoTaskStatus::Done;
-    EXPECT_EQ(planAnswerText(plan), "I drafted a 2-step plan for A blog. Start with Publish.");
+    EXPECT_EQ(planAnswerText(plan, 2), "I drafted a 2-step plan for A blog. Start with Publish.");
 
     const ChallengeRecord challenge{
         .title = "Run", .totalDays = 30, .milestones = {{.milestoneNumber = 1, .title = "Walk"}}};

@@ -21,8 +21,36 @@ TEST(Transcript, JoinsTheChunksOfAnUtterance)
             {"one two", "two one two", "one two one two"}, {"This", "is", "This is"},
             {"This is a", "a", "This is a"}, {"a banana", "ana", "a banana ana"},
             {"Hello", ", my name", "Hello, my name"}, {"Done", "?!", "Done?!"},
-            {"Use", ".NET", "Use .NET"}, {"git add", "git add .", "git add ."}})
+            {"Use", ".NET", "Use .NET"}, {"git add", "git add .", "git add ."},
+            {"0 7", " 7", "0 7 7"}, {"very", " very far", "very very far"},
+            {"Yes", " Yes, yes", "Yes Yes, yes"}, {"Hello", " , my name", "Hello, my name"},
+            {"I want to", " I want to go", "I want to go"}})
         EXPECT_EQ(mergedTranscriptText(first, second), merged);
+}
+
+TEST(Transcript, KeepsWhatIsSaidTwice)
+{
+    for (const auto speaker : {User, Gemini}) {
+        Store store({});
+        const qint64 place = store.reserveEntry(speaker, at(0));
+        for (const char* digit : {"0", " 7", " 7", " 7", " 2", " 2"})
+            store.insertChunk(digit, speaker, place, at(0));
+        for (const char* digit : {" 2", " 5", " 5"}) store.appendChunk(digit, speaker, at(1));
+        store.completeCurrentEntry(speaker, at(1));
+        store.appendChunk(" Yes", speaker, at(9));
+        store.completeCurrentEntry(speaker, at(9));
+        store.appendChunk(" Yes", speaker, at(10));
+        EXPECT_EQ(store.transcriptText(speaker), "0 7 7 7 2 2 2 5 5\nYes\nYes");
+    }
+}
+
+TEST(Transcript, KeepsWhatIsTypedAsItWasWritten)
+{
+    const QString written = "Function call arguments  are\n  like clockwork, tool_call: {}";
+    Store store({});
+    store.appendEntry(" " + written + "\n", User, at(0));
+    EXPECT_EQ(store.transcriptText(User), written);
+    EXPECT_EQ(store.entries().front().text, written);
 }
 
 TEST(Transcript, DropsWhatIsNoSpeech)

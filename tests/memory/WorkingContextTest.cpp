@@ -74,19 +74,19 @@ TEST(WorkingContext, MakesIdentifiers)
     EXPECT_EQ(stableIdentifier(cut), cut.left(63));
 }
 
-TEST(WorkingContext, KeepsNineStepsWithUniqueIDs)
+TEST(WorkingContext, KeepsFortyStepsWithUniqueIDs)
 {
     EXPECT_EQ(idsOf(normalizedSteps({{"a", "1"}, {"A ", "2"}, {"a", "3"}, {"a-2", "4"}})),
         QStringList({"a", "a-2", "a-3", "a-2-2"}));
 
     Steps steps;
-    for (int number = 1; number <= 12; ++number)
+    for (int number = 1; number <= 50; ++number)
         steps.push_back({"s" + QString::number(number), " Label  " + QString::number(number), " "});
     steps[1].labelText = " \n";
     steps[2].id = "?";
     const auto clean = normalizedSteps(steps);
-    EXPECT_EQ(
-        idsOf(clean), QStringList({"s1", "step-2", "s4", "s5", "s6", "s7", "s8", "s9", "s10"}));
+    EXPECT_EQ(idsOf(clean).first(4), QStringList({"s1", "step-2", "s4", "s5"}));
+    EXPECT_EQ(clean.size(), 40);
     EXPECT_EQ(clean[1], (Step{"step-2", "Label 3"}));
 }
 

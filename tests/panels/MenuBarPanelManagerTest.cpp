@@ -190,6 +190,13 @@ TEST_F(MenuBarPanelManagerTest, UnappliedInstructionsStayWithTheirProject)
     projects().selectProject(blog);
     EXPECT_TRUE(shows("Be brief and kind"));
 
+    const QString tooLong = QString("Be kind. ").repeated(1400);
+    write(tooLong);
+    EXPECT_TRUE(waitForPage(panel()->host(), "document.body.innerText.includes('Too long')"));
+    evaluate(panel()->host(), "document.querySelector('.instructions .button').click()");
+    EXPECT_TRUE(shows(tooLong));
+    EXPECT_EQ(instructionsOf(blog), "");
+
     write("Be kind");
     projects().selectProject(shop);
     EXPECT_TRUE(waitForPage(panel()->host(), "document.body.innerText.includes('Shop')"));

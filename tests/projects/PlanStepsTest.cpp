@@ -172,6 +172,52 @@ TEST(PlanSteps, AreReplacedByAPatch)
     EXPECT_TRUE(statusesOf(other).startsWith("pending active pending"));
 }
 
+// Its author saw nine of them.
+TEST(PlanSteps, OutOfSightAreMeantOnlyByTheirOwnWords)
+{
+    PlanItems items = planOf(12);
+    items[10].title = "Send the invoice to Miller at 9:00";
+    const auto changed = [&](const QString& added) {
+        PlanSteps list = seen(items).tasks;
+        list.push_back({"step-11", added});
+        return titles(patched({.action = Action::Replace, .steps = list}, items));
+    };
+    for (const char* added : {"Send the invoice to Baker", "Send the invoice to Miller at 10:00",
+             "Invoice", "Send the invoice"}) {
+        QStringList all = titles(items);
+        all.insert(9, added);
+        EXPECT_EQ(changed(added), all);
+    }
+    const QString same = "send invoice to Miller at 9:00.";
+    EXPECT_EQ(changed(same).size(), 12);
+    EXPECT_EQ(changed(same)[9], same);
+}
+
+TEST(PlanSteps, BeginAnewWithTheFirstOne)
+{
+    for (const int count : {3, 9, 10, 12}) {
+        PlanItems items = planOf(count);
+        PlanSteps all;
+        for (auto& item : items) {
+            all.push_back({QString::number(all.size() + 1), item.title});
+            item.status = Done;
+        }
+        GeminiLiveTodoPlan shown = seen(items); // the last ones
+        for (auto& step : shown.tasks) step.status = Pending;
+        shown.tasks[0].status = Active;
+        shown.activeTaskID = shown.tasks[0].id;
+        all[0].status = Active;
+        const QString begun = "active" + QString(" pending").repeated(count - 1);
+        EXPECT_EQ(statusesOf(withProgress(items, shown)), begun);
+        for (const PlanSteps& steps : {shown.tasks, all}) {
+            const auto anew = patched(
+                {.action = Action::Replace, .activeStepID = steps[0].id, .steps = steps}, items);
+            EXPECT_EQ(statusesOf(anew), begun);
+            EXPECT_EQ(idsOf(anew), idsOf(items));
+        }
+    }
+}
+
 TEST(PlanSteps, OfTheSameKindAreTwoWhereOneIsDone)
 {
     const PlanItems blog =

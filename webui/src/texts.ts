@@ -36,6 +36,8 @@ export function numberOf(count: number, unit: "second" | "minute" | "day"): stri
     return new Intl.NumberFormat(language, { style: "unit", unit, unitDisplay: "long" }).format(count);
 }
 
+// "12,000"
+export const grouped = (count: number) => new Intl.NumberFormat(language).format(count);
+
 // For a text that was pasted into a field of that length.
-export const tooLong = (maxLength: number) =>
-    text("tooLong", { count: new Intl.NumberFormat(language).format(maxLength) });
+export const tooLong = (maxLength: number) => text("tooLong", { count: grouped(maxLength) });

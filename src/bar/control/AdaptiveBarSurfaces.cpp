@@ -166,7 +166,11 @@ std::vector<GeminiLiveTranscriptEntry> cleanTranscriptText(
 {
     std::vector<GeminiLiveTranscriptEntry> cleaned;
     for (GeminiLiveTranscriptEntry entry : entries) {
-        entry.text = sanitizedTranscriptChunk(entry.text);
+        // A user may type what looks like a tool call.
+        const bool isOwnWords = entry.speaker == GeminiLiveTranscriptSpeaker::User
+            && !entry.text.startsWith("[quillfern ");
+        entry.text = isOwnWords ? cleanedTranscriptChunk(entry.text)
+                                : sanitizedTranscriptChunk(entry.text);
         if (!entry.text.isEmpty()) cleaned.push_back(std::move(entry));
     }
     return cleaned;

@@ -2,6 +2,7 @@
 
 #include "LiveToolResponses.h"
 #include "base/JsonText.h"
+#include "challenges/ChallengeLimits.h"
 
 #include <algorithm>
 
@@ -56,8 +57,11 @@ ReadCall readCall(LiveTool tool, const Json& arguments, const QDateTime& now)
                     GeminiLiveSessionContextSupplement::parseContextSupplementArguments(arguments)};
     case LiveTool::InitChallenge:
         return orError(fromInitChallengeArguments(arguments, now),
-            "Challenge was not initialized because the payload was missing a title, totalDays, or "
-            "a valid milestones array.");
+            objectList(arguments, "milestones").size() > ChallengeLimits::milestones
+                ? "Challenge was not initialized because it has more than 12 milestones. Call "
+                  "again with fewer and longer ones that cover all of its days."
+                : "Challenge was not initialized because the payload was missing a title, "
+                  "totalDays, or a valid milestones array.");
     case LiveTool::UpdateChallengeProgress:
         return orError(fromUpdateProgressArguments(arguments),
             "Challenge progress was not updated because the payload was missing challengeID or "

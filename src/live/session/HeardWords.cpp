@@ -99,7 +99,8 @@ HeardWords::Words HeardWords::addPiece(const QString& piece)
 HeardWords::Words HeardWords::addUtterance(const QString& utteranceID, const QString& text)
 {
     const auto place = m_utterancePlaces.extract(utteranceID);
-    return place ? add(text, place.mapped()) : addPiece(text);
+    const QString piece = ' ' + text; // it repeats nothing of the one before
+    return place ? add(piece, place.mapped()) : addPiece(piece);
 }
 
 HeardWords::Words HeardWords::add(const QString& text, std::optional<qint64> entryID)

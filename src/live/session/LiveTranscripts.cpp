@@ -25,7 +25,7 @@ void LiveTranscripts::appendModelDelta(const QString& delta)
         m_session.currentEntryID() && !entries.empty() && entries.back().speaker == Speaker::Gemini;
     if (!isModelSpeaking) m_modelText.clear();
     m_modelText += delta;
-    appendChunk(m_modelText, Speaker::Gemini);
+    appendChunk(m_modelText.trimmed(), Speaker::Gemini); // all of it, and no next piece
 }
 
 void LiveTranscripts::appendTypedText(const QString& text)

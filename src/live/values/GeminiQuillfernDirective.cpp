@@ -39,9 +39,9 @@ std::optional<GeminiQuillfernDirective> GeminiQuillfernDirective::fromArguments(
     GeminiQuillfernDirective directive{.titleText = cutText(arguments, {"titleText"}, 48),
         .bodyText = cutText(arguments, {"bodyText"}, 180),
         .linkTitleText = cutText(arguments, {"linkTitleText", "linkTitle"}, 48),
-        .linkURLText = cutText(arguments, {"linkURL", "linkUrl", "urlText", "url"}, 512),
+        .linkURLText = cutText(arguments, {"linkURL", "linkUrl", "urlText", "url"}, 8000),
         .copyableTitleText = cutText(arguments, {"copyableTitleText", "copyTitle"}, 48),
-        .copyableText = cutText(arguments, {"copyableText", "copyText"}, 2500)};
+        .copyableText = cutText(arguments, {"copyableText", "copyText"}, 16000)};
     if (auto& address = directive.linkURLText) address = withScheme(*address);
     if (auto& text = directive.copyableText) text = withoutFence(*text);
 

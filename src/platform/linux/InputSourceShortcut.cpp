@@ -1,6 +1,7 @@
 #include "platform/InputSourceShortcut.h"
 
 #include "Xcb.h"
+#include "platform/KeyboardFocus.h"
 
 #include <xcb/xinput.h>
 
@@ -18,7 +19,13 @@ InputSourceShortcut::InputSourceShortcut()
 bool InputSourceShortcut::wasPressedLast()
 {
     readEvents(m_watch.connection());
-    return m_windowsAtPress && m_windowsAtPress == clientWindows(displayConnection());
+    xcb_connection_t* const connection = displayConnection();
+    if (!m_windowsAtPress || m_windowsAtPress != clientWindows(connection)) return false;
+    // Some window managers give a new window the keyboard before they list it.
+    const xcb_window_t focused = focusedWindow();
+    return std::ranges::count(*m_windowsAtPress, focused)
+        || managedStateOf(connection, focused, atomNamed(connection, "WM_STATE"))
+        == ManagedState::None;
 }
 
 void InputSourceShortcut::readEvents(xcb_connection_t* connection)

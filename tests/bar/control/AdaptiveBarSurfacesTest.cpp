@@ -99,6 +99,7 @@ TEST(AdaptiveBarSurfacesTest, TranscriptKeepsSixCleanedEntries)
 {
     std::vector<GeminiLiveTranscriptEntry> entries;
     for (int id = 0; id < 8; ++id) entries.push_back({.id = id, .text = QString::number(id)});
+    entries[7].text = "Function call arguments"; // as typed
     entries.push_back({.id = 8, .text = "  Two<ctrl46>\n\n  words "});
     entries.push_back({.id = 9, .text = "<ctrl46>"});
     entries.push_back({.id = 10, .text = "[quillfern context]"});
@@ -106,6 +107,7 @@ TEST(AdaptiveBarSurfacesTest, TranscriptKeepsSixCleanedEntries)
     updateLiveTranscriptEntries(state, entries);
     ASSERT_EQ(state.content.transcriptEntries.size(), 6u);
     EXPECT_EQ(state.content.transcriptEntries.back().text, "Two words");
+    EXPECT_EQ(state.content.transcriptEntries[4].text, entries[7].text);
     EXPECT_TRUE(state.content.isTranscriptExpanded);
 
     setTranscriptExpanded(state, false);

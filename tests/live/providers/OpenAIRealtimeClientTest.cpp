@@ -216,15 +216,24 @@ TEST_F(OpenAIRealtimeClientTest, AnswersCallsOnceAndThenAsksForTheNextResponse)
     EXPECT_EQ(sentTypes(), Events{R"(function_call_output 1 {"result":"ok"})"});
     const Json nameless{{"type", "function_call"}, {"call_id", "3"}};
     const Json speech{{"type", "message"}};
+    Json weeks = Json::array();
+    for (int week = 1; week <= 16; ++week)
+        weeks.push_back(
+            {{"milestoneNumber", week}, {"title", "W"}, {"dayStart", week}, {"dayEnd", week}});
     hearCalls({speech, plan, actions, nameless, call("", "web_search", ""),
-        call("4", "init_challenge", Json::object()), call("5", "dance", "")});
+        call("4", "init_challenge", Json::object()), call("5", "dance", ""),
+        call("6", "init_challenge", {{"title", "T"}, {"milestones", weeks}})});
     EXPECT_EQ(sentTypes(),
         Events({R"(function_call_output 2 {"result":"error","error":"Quick actions were not )"
                 R"(shown because the tool payload did not include at least one valid )"
                 R"(allowlisted action id."})",
             R"(function_call_output 4 {"result":"error","error":"Challenge was not initialized )"
             R"(because the payload was missing a title, totalDays, or a valid milestones array."})",
-            R"(function_call_output 5 {"result":"ignored"})", "response.create"}));
+            R"(function_call_output 5 {"result":"ignored"})",
+            R"(function_call_output 6 {"result":"error","error":"Challenge was not initialized )"
+            R"(because it has more than 12 milestones. Call again with fewer and longer ones )"
+            R"(that cover all of its days."})",
+            "response.create"}));
 }
 
 TEST_F(OpenAIRealtimeClientTest, SearchesTheWebBeforeItAsksForTheNextResponse)

@@ -349,6 +349,33 @@ TEST_F(SessionTest, OpenAIsPiecesBecomeWholeWords)
     EXPECT_EQ(session->state().latestOutputTranscript(), "Hello!\nHow are you?\nWelcome");
 }
 
+TEST_F(SessionTest, NumbersAreToldWholeByBothProviders)
+{
+    session->settings().setCanSelectProvider(true);
+    goLive();
+    for (const char* piece : {"0", " 7", " 7", " 7", " 2", " 2"}) {
+        model().onInputTranscript(piece);
+        run(200ms);
+    }
+    for (const char* piece : {"So", " 0", " 7", " 7", " 7", " 2", " 2"})
+        model().onOutputTranscript(piece);
+    EXPECT_EQ(session->state().latestInputTranscript(), "0 7 7 7 2 2");
+    EXPECT_EQ(session->state().latestOutputTranscript(), "So 0 7 7 7 2 2");
+    session->stop();
+
+    session->settings().selectLiveProvider(Provider::OpenAIRealtime);
+    goLive();
+    for (const auto& [id, text] : {std::pair("1", "0 7 7"), {"2", "7 2 2"}}) {
+        model().onUtteranceStarted();
+        model().onUtteranceEnded(id);
+        model().onUtteranceTranscript(id, text);
+    }
+    for (const char* piece : {"So", " 0", " 7", " 7", " 7", " 2", " 2"})
+        model().onOutputTranscript(piece);
+    EXPECT_EQ(session->state().latestInputTranscript(), "0 7 7 7 2 2");
+    EXPECT_EQ(session->state().latestOutputTranscript(), "So 0 7 7 7 2 2");
+}
+
 TEST_F(SessionTest, StateFollowsTheTalkForWhoeverShowsIt)
 {
     const auto& transcript = session->state().conversationTranscriptEntries;

@@ -72,6 +72,16 @@ TEST(GuideDirective, TrimsAndCutsItsTexts)
             .shouldShowPanel = true}));
 }
 
+TEST(GuideDirective, TakesLettersAndTheirLinksWhole)
+{
+    const QString letter = QString("Dear Ann, ").repeated(1500);
+    const QString link = "https://mail.example/?body=" + QString("a%20").repeated(1900);
+    const auto card = GeminiQuillfernDirective::fromArguments(
+        {{"copyableText", toJson(letter)}, {"linkURL", toJson(link)}});
+    EXPECT_EQ(card->copyableText, letter.trimmed());
+    EXPECT_EQ(card->linkURLText, link);
+}
+
 TEST(GuideDirective, MendsAddressesAndCode)
 {
     for (const auto& [written, read] : {std::pair("nodejs.org/en", "http://nodejs.org/en"),

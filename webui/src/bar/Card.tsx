@@ -53,7 +53,11 @@ export function Detail({ words }: { words: string }) {
 }
 
 function CardLink({ url, title }: { url: string | null; title: string | null }) {
-    if (!url || !isWebAddress(url)) return title ? <p class="small">{title}</p> : null;
+    if (!url || !isWebAddress(url)) {
+        // Such an address is to be read. Behind its "?" a mail has all its text.
+        const words = [title, url?.split("?")[0]].filter(Boolean).join(" ");
+        return words ? <p class="small reading">{words}</p> : null;
+    }
     return (
         <WebLink url={url} class="line small link">
             <Icon name="open" />

@@ -1,6 +1,6 @@
 import { post } from "../native";
 import { Button } from "../parts/Controls";
-import { text } from "../texts";
+import { grouped, text } from "../texts";
 import type { Draft } from "./draft";
 import { Section } from "./Setting";
 import type { Session } from "./state";
@@ -11,11 +11,18 @@ interface InstructionsProps {
     onDone: (news: string) => void;
 }
 
+// More isn't kept.
+const maxLength = 12000;
+
+const isTooLong = (words: string) =>
+    words.length > maxLength && [...new Intl.Segmenter().segment(words)].length > maxLength;
+
 // How Quillfern should go about a session: own words, or those of a guided project.
 export function Instructions({ session, draft, onDone }: InstructionsProps) {
     const { isAtWork, projectID: id, words, write } = draft;
     const { activeImportedSessionTemplateName: template, sessionContextText: applied } = session;
     const isChanged = words !== null && words !== applied;
+    const isRefused = isChanged && isTooLong(words);
     const apply = async () => {
         await post("companion/applySessionInstructions", { id, text: words ?? "" });
         write(null);
@@ -44,11 +51,17 @@ export function Instructions({ session, draft, onDone }: InstructionsProps) {
                     value={words ?? applied}
                     onInput={({ currentTarget }) => write(currentTarget.value)}
                 />
-                {session.sessionContextLoadStatusText && (
-                    <p class="small">{session.sessionContextLoadStatusText}</p>
+                {isRefused ? (
+                    <p class="small failure" role="status">
+                        {text("settings.instructions.tooLong", { count: grouped(maxLength) })}
+                    </p>
+                ) : (
+                    session.sessionContextLoadStatusText && (
+                        <p class="small">{session.sessionContextLoadStatusText}</p>
+                    )
                 )}
                 <div class="line">
-                    <Button look="compact" disabled={!isChanged} onClick={apply}>
+                    <Button look="compact" disabled={!isChanged || isRefused} onClick={apply}>
                         {text("settings.apply")}
                     </Button>
                     <Button look="plain compact" disabled={!applied && !words} onClick={clear}>
