@@ -7,7 +7,8 @@
 // here stands what their steps change of the items. Items come and go in plan order.
 //
 // - A step goes only when somebody who changes the plan has seen it and left it out. What no longer
-//   fits into a list of nine isn't left out, and finished steps stay.
+//   fits into a list of nine isn't left out, and finished steps stay. A step that they haven't seen
+//   is meant only by its own words: else a new one would take its place.
 // - A finished plan that is shown with nothing done begins anew. Elsewhere a list without a tick
 //   takes back one at most, for models forget the others.
 

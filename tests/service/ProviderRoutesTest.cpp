@@ -131,6 +131,8 @@ TEST_P(ProviderRoutesTest, PlansWithTheSourcesOfItsSearch)
     said = planAnswer;
     const auto working = std::get<ProjectPlanWorkingPlan>(plan(Plan));
     EXPECT_EQ(working.planPatch.steps.front().labelText, "Mix the dough");
+    for (const char* rule : {"A new plan has four to nine steps", "give all its steps again"})
+        EXPECT_TRUE(asked.back().body.contains(rule)) << rule;
     ASSERT_EQ(working.verification->sources.size(), 1);
     EXPECT_EQ(working.verification->sources.front().url, "https://a.example/1");
 
@@ -145,6 +147,14 @@ TEST_P(ProviderRoutesTest, PlansWithTheSourcesOfItsSearch)
         {"milestoneNumber":1,"title":"One","summary":"s","dayStart":1,"dayEnd":7,
          "checkpoints":[]}]}})";
     EXPECT_EQ(std::get<ProjectPlanChallenge>(plan(Challenge)).challenge.title, "Bake");
+    Json longer = parseJson(said.toUtf8());
+    const Json week = longer["challenge"]["milestones"][0];
+    for (int number = 2; number <= 16; ++number) {
+        longer["challenge"]["milestones"].push_back(week);
+        longer["challenge"]["milestones"].back()["milestoneNumber"] = number;
+    }
+    said = QString::fromStdString(longer.dump());
+    EXPECT_THROW(plan(Challenge), ProjectPlanClientError) << "its last weeks would be lost";
 
     said = R"({"clarifying_questions":[{"id":"a","question":"Which?"}],"plan_patch":null,
         "context_patch":null})";
