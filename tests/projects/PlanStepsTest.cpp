@@ -193,6 +193,51 @@ TEST(PlanSteps, OutOfSightAreMeantOnlyByTheirOwnWords)
     EXPECT_EQ(changed(same)[9], same);
 }
 
+// As a planner changes them, which sees nine and names them all again.
+TEST(PlanSteps, OfALongPlanAllStayBesideAChange)
+{
+    std::mt19937 random(11);
+    const auto oneOf = [&](const QStringList& all) {
+        return all[qsizetype(random() % all.size())];
+    };
+    const auto anyLabel = [&] {
+        return oneOf({"Send the invoice to ", "Call ", "Write to ", "Pack for "})
+            + oneOf({"Miller", "Baker", "Ann", "Tom", "the Smiths", "Carl", "Eve", "Frank"});
+    };
+    for (int turn = 0; turn < 2000; ++turn) {
+        std::set<QString> labels;
+        while (labels.size() < 14) labels.insert(anyLabel());
+        const QString added = *labels.begin();
+        labels.erase(added);
+        QStringList order(labels.begin(), labels.end());
+        std::ranges::shuffle(order, random);
+        PlanSteps steps;
+        const auto done = std::ssize(order) * std::ptrdiff_t(random() % 3) / 3;
+        for (const QString& label : order)
+            steps.push_back({QString::number(steps.size() + 1), label, {},
+                std::ssize(steps) < done ? Done : Pending});
+        const PlanItems items = itemsOf(steps, "Plan", at(0));
+
+        PlanSteps list = seen(items).tasks;
+        const auto open = std::ranges::find(list, Pending, &Step::status) - list.begin();
+        const auto place = open + std::ptrdiff_t(random() % (list.size() - std::size_t(open) + 1));
+        const bool isRemoved = random() % 2 && place < std::ssize(list);
+        QStringList expected = order;
+        if (isRemoved) {
+            expected.removeOne(list[place].labelText);
+            list.erase(list.begin() + place);
+        } else {
+            const QString before = place ? list[place - 1].labelText : QString();
+            expected.insert(expected.indexOf(before) + 1, added);
+            list.insert(list.begin() + place, {"10", added});
+        }
+        const PlanItems after = patched({.action = Action::Replace, .steps = list}, items);
+        ASSERT_EQ(titles(after), expected) << turn << " " << isRemoved << " " << place;
+        ASSERT_EQ(
+            std::ranges::count_if(after, isComplete, &QuillfernProjectPlanItem::status), done);
+    }
+}
+
 TEST(PlanSteps, BeginAnewWithTheFirstOne)
 {
     for (const int count : {3, 9, 10, 12}) {
