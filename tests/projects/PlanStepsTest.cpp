@@ -207,10 +207,9 @@ TEST(PlanSteps, OfALongPlanAllStayBesideAChange)
     for (int turn = 0; turn < 2000; ++turn) {
         std::set<QString> labels;
         while (labels.size() < 14) labels.insert(anyLabel());
-        const QString added = *labels.begin();
-        labels.erase(added);
         QStringList order(labels.begin(), labels.end());
         std::ranges::shuffle(order, random);
+        const QString added = order.takeLast();
         PlanSteps steps;
         const auto done = std::ssize(order) * std::ptrdiff_t(random() % 3) / 3;
         for (const QString& label : order)
