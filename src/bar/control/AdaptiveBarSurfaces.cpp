@@ -169,8 +169,8 @@ std::vector<GeminiLiveTranscriptEntry> cleanTranscriptText(
         // A user may type what looks like a tool call.
         const bool isOwnWords = entry.speaker == GeminiLiveTranscriptSpeaker::User
             && !entry.text.startsWith("[quillfern ");
-        entry.text = isOwnWords ? cleanedTranscriptChunk(entry.text)
-                                : sanitizedTranscriptChunk(entry.text);
+        entry.text =
+            isOwnWords ? cleanedTranscriptChunk(entry.text) : sanitizedTranscriptChunk(entry.text);
         if (!entry.text.isEmpty()) cleaned.push_back(std::move(entry));
     }
     return cleaned;
