@@ -5,10 +5,15 @@
 
 #include <QRegularExpression>
 
-QString cleanedTranscriptChunk(const QString& text)
+static QString withoutControlTokens(QString text)
 {
     static const QRegularExpression controlTokens("<ctrl\\d+>");
-    return QString(text).remove(controlTokens).simplified();
+    return text.remove(controlTokens);
+}
+
+QString cleanedTranscriptChunk(const QString& text)
+{
+    return withoutControlTokens(text).simplified();
 }
 
 QString sanitizedTranscriptChunk(const QString& text)
@@ -24,7 +29,8 @@ QString sanitizedTranscriptChunk(const QString& text)
 QString transcriptPiece(const QString& text)
 {
     const QString chunk = sanitizedTranscriptChunk(text);
-    return chunk.isEmpty() || !text.front().isSpace() ? chunk : ' ' + chunk;
+    const bool hasSpace = !chunk.isEmpty() && withoutControlTokens(text).front().isSpace();
+    return hasSpace ? ' ' + chunk : chunk;
 }
 
 QString mergedTranscriptText(const QString& existing, const QString& incoming)

@@ -33,7 +33,7 @@ TEST(Transcript, KeepsWhatIsSaidTwice)
     for (const auto speaker : {User, Gemini}) {
         Store store({});
         const qint64 place = store.reserveEntry(speaker, at(0));
-        for (const char* digit : {"0", " 7", " 7", " 7", " 2", " 2"})
+        for (const char* digit : {"0", " 7", "<ctrl46> 7", " 7", " 2", " 2"})
             store.insertChunk(digit, speaker, place, at(0));
         for (const char* digit : {" 2", " 5", " 5"}) store.appendChunk(digit, speaker, at(1));
         store.completeCurrentEntry(speaker, at(1));

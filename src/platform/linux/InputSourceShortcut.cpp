@@ -23,9 +23,9 @@ bool InputSourceShortcut::wasPressedLast()
     if (!m_windowsAtPress || m_windowsAtPress != clientWindows(connection)) return false;
     // Some window managers give a new window the keyboard before they list it.
     const xcb_window_t focused = focusedWindow();
-    return std::ranges::count(*m_windowsAtPress, focused)
-        || managedStateOf(connection, focused, atomNamed(connection, "WM_STATE"))
-        == ManagedState::None;
+    const ManagedState state =
+        managedStateOf(connection, focused, atomNamed(connection, "WM_STATE"));
+    return state == ManagedState::None || std::ranges::count(*m_windowsAtPress, focused);
 }
 
 void InputSourceShortcut::readEvents(xcb_connection_t* connection)
