@@ -9,9 +9,11 @@ std::vector<GeminiLiveTranscriptEntry> normalizedTranscriptEntries(
     const std::vector<GeminiLiveTranscriptEntry>& entries)
 {
     std::vector<GeminiLiveTranscriptEntry> result;
-    for (const auto& entry : entries)
-        if (const QString text = cleanedTranscriptChunk(entry.text); !text.isEmpty())
-            result.push_back({qint64(result.size()) + 1, entry.speaker, text});
+    for (const auto& entry : entries) {
+        const bool mayBeTyped = entry.speaker == GeminiLiveTranscriptSpeaker::User;
+        const QString text = mayBeTyped ? entry.text.trimmed() : cleanedTranscriptChunk(entry.text);
+        if (!text.isEmpty()) result.push_back({qint64(result.size()) + 1, entry.speaker, text});
+    }
     return result;
 }
 

@@ -117,6 +117,15 @@ TEST(SessionHistory, RepairsAnEntry)
     EXPECT_EQ(usedIDs.size(), 2u);
 }
 
+TEST(SessionHistory, KeepsWhatWasTypedAsItWasWritten)
+{
+    const History talk{
+        .transcriptEntries = {{1, GeminiLiveTranscriptSpeaker::User, "two\n  lines"}}};
+    std::set<QUuid> usedIDs;
+    EXPECT_EQ(GeminiLiveSessionHistoryStore::normalizedEntry(talk, usedIDs)->transcriptEntries,
+        talk.transcriptEntries);
+}
+
 TEST(SessionHistory, IsStoredUnderItsKeys)
 {
     const Json json = Json::parse(R"({

@@ -166,11 +166,9 @@ std::vector<GeminiLiveTranscriptEntry> cleanTranscriptText(
 {
     std::vector<GeminiLiveTranscriptEntry> cleaned;
     for (GeminiLiveTranscriptEntry entry : entries) {
-        // A user may type what looks like a tool call.
-        const bool isOwnWords = entry.speaker == GeminiLiveTranscriptSpeaker::User
-            && !entry.text.startsWith("[quillfern ");
-        entry.text =
-            isOwnWords ? cleanedTranscriptChunk(entry.text) : sanitizedTranscriptChunk(entry.text);
+        // The user's own words may look like a tool call, and stay as they were typed.
+        if (entry.speaker == GeminiLiveTranscriptSpeaker::Gemini)
+            entry.text = sanitizedTranscriptChunk(entry.text);
         if (!entry.text.isEmpty()) cleaned.push_back(std::move(entry));
     }
     return cleaned;

@@ -97,12 +97,13 @@ TEST(AdaptiveBarSurfacesTest, StepsStayWithinTheirList)
 
 TEST(AdaptiveBarSurfacesTest, TranscriptKeepsSixCleanedEntries)
 {
+    using enum GeminiLiveTranscriptSpeaker;
     std::vector<GeminiLiveTranscriptEntry> entries;
     for (int id = 0; id < 8; ++id) entries.push_back({.id = id, .text = QString::number(id)});
-    entries[7].text = "Function call arguments"; // as typed
-    entries.push_back({.id = 8, .text = "  Two<ctrl46>\n\n  words "});
-    entries.push_back({.id = 9, .text = "<ctrl46>"});
-    entries.push_back({.id = 10, .text = "[quillfern context]"});
+    entries[7].text = "Function call\n  arguments"; // as typed
+    entries.push_back({.id = 8, .speaker = Gemini, .text = "  Two<ctrl46>\n\n  words "});
+    entries.push_back({.id = 9, .speaker = Gemini, .text = "<ctrl46>"});
+    entries.push_back({.id = 10, .speaker = Gemini, .text = "[quillfern context]"});
     AdaptiveBarState state = connectedBar();
     updateLiveTranscriptEntries(state, entries);
     ASSERT_EQ(state.content.transcriptEntries.size(), 6u);
