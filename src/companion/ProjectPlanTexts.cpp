@@ -13,7 +13,6 @@ using Verification = std::optional<ProjectPlanVerification>;
 using ContextPatch = std::optional<QuillfernWorkingContextPatch>;
 
 constexpr std::size_t namedSources = 3;
-constexpr std::size_t namedSteps = 9; // a live model repeats its list, which may have no more
 
 QString shortened(const QString& text, qsizetype length)
 {
@@ -78,7 +77,8 @@ QString planDetailText(const QuillfernWorkingPlanPatch& plan, const Verification
     if (const QString title = plan.titleText.value_or(QString()).trimmed(); !title.isEmpty())
         paragraphs += "Plan: " + title;
     QStringList lines;
-    for (const auto& step : plan.steps | std::views::take(namedSteps))
+    // A live model repeats the list that it is told.
+    for (const auto& step : plan.steps | std::views::take(GeminiLiveTodoPlan::mostTasks))
         lines += QString::number(lines.size() + 1) + ". " + step.labelText
             + (step.detailText ? " - " + *step.detailText : QString());
     if (!lines.isEmpty()) paragraphs += lines.join('\n');

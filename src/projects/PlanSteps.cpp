@@ -14,7 +14,7 @@ using Patch = QuillfernWorkingPlanPatch;
 using Step = GeminiLiveTodoTask;
 using enum GeminiLiveTodoTaskStatus;
 
-constexpr std::size_t visibleSteps = 9;
+constexpr std::size_t visibleSteps = GeminiLiveTodoPlan::mostTasks;
 
 QString ownID(const Item& item) { return *stableIdentifier(formatUuid(item.id)); }
 

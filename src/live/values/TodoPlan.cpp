@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr std::size_t maximumTaskCount = 9;
-
 // Some models use the words of other programs' tools.
 GeminiLiveTodoTaskStatus statusNamed(const QString& name)
 {
@@ -31,7 +29,7 @@ std::vector<GeminiLiveTodoTask> readTasks(const Json& arguments)
         const QString status = singleLineText(entry, "status", 16).value_or(QString()).toLower();
         tasks.push_back({isTaken(id) ? QString() : id, *label,
             singleLineText(entry, {"detailText", "detail"}, 700), statusNamed(status)});
-        if (tasks.size() == maximumTaskCount) break;
+        if (tasks.size() == GeminiLiveTodoPlan::mostTasks) break;
     }
     // Only now are all ids known that the model itself uses.
     int number = 0;

@@ -38,6 +38,7 @@ struct GeminiLiveTodoTask {
 
 struct GeminiLiveTodoPlan {
     static constexpr qsizetype titleLength = 64; // of one that the model shows
+    static constexpr std::size_t mostTasks = 9; // that it shows, and that are seen at once
 
     QString titleText;
     std::optional<QString> activeTaskID; // a model may name a task that isn't there
