@@ -115,7 +115,7 @@ std::optional<QString> PlanText::grant(const Wish& wish)
             return "One step after the other. " + nextText();
         return wish.kind == StepDone ? close("done", "Well done") : close("skipped", "Skipped");
     }
-    if (wish.kind == SplitPlan) return split();
+    if (wish.kind == SplitPlan) return split(wish.subject);
     if (wish.kind == NextStep) return nextText();
     return QString("%1 of %2 steps are behind you. %3")
         .arg(std::ssize(tasks) - openCount())
@@ -189,15 +189,18 @@ QString PlanText::startOver()
     return "Let us begin anew. " + nextText();
 }
 
-// Two for each open step, as long as there is room.
-QString PlanText::split()
+// Two for each open step, as long as there is room, or for the one that is named.
+QString PlanText::split(const QString& place)
 {
+    const Task* const named = taskAt(place);
+    const bool isOneMeant = named && named->isOpen();
     auto count = openCount();
     if (count >= mostSteps) return "That would be too many steps at once. Finish one first.";
     PlanText smaller{.title = title};
     for (const Task& task : tasks) {
         const auto isHalf = [&](const QString& half) { return task.label.startsWith(half); };
-        if (!task.isOpen() || std::ranges::any_of(halves, isHalf) || count == mostSteps) {
+        if (!task.isOpen() || (isOneMeant && &task != named) || std::ranges::any_of(halves, isHalf)
+            || count == mostSteps) {
             smaller.tasks.push_back(task);
             continue;
         }
@@ -252,6 +255,14 @@ QString PlanText::remove(const QString& name)
     tasks.erase(tasks.begin() + (task - tasks.data()));
     begin(current());
     return "I removed " + quotedAtEnd(label);
+}
+
+QString PlanText::outline() const
+{
+    QStringList lines{title};
+    for (const Task& task : tasks)
+        lines += QString("%1. [%2] %3").arg(QString::number(lines.size()), task.status, task.label);
+    return lines.join('\n');
 }
 
 PlanText PlanText::shown() const

@@ -48,6 +48,8 @@ struct PlanText {
     // answer, or a new goal. None where it doesn't ask, or a plan is wished for.
     std::optional<QString> answerTo(const QString& text, const QString& answerBefore) const;
 
+    // As in() reads it, without ids and details.
+    QString outline() const;
     // What the program shows of it: a few steps around the one under way.
     PlanText shown() const;
     // What the tool "update_live_todo_plan" takes.
@@ -60,7 +62,7 @@ private:
     QString close(const QString& status, const QString& praise);
     QString reopen(const QString& place);
     QString startOver();
-    QString split();
+    QString split(const QString& place);
     QString add(const QString& step);
     void append(const QString& label, const QString& detail);
     QString remove(const QString& name);

@@ -70,17 +70,15 @@ PlanText planIn(const QString& background)
     PlanText plan = PlanText::in(background.section("\n\n", 0, 0));
     if (plan.tasks.empty()) return told;
     if (background.endsWith(told.tasks.back().detail)) told.tasks.back().detail.clear();
-    for (PlanText::Task& task : plan.tasks)
-        if (const auto* const same = told.task(task.id)) task.detail = same->detail;
+    for (std::size_t at = 0; at < std::min(plan.tasks.size(), told.tasks.size()); ++at)
+        if (plan.tasks[at].id == told.tasks[at].id) plan.tasks[at].detail = told.tasks[at].detail;
     return plan;
 }
 
-// Its steps that are done stay without being named.
 Json changedPlan(const PlanText& plan)
 {
     Json steps = Json::array();
-    for (const PlanText::Task& task : plan.tasks)
-        if (task.isOpen()) steps.push_back(task.stored());
+    for (const PlanText::Task& task : plan.tasks) steps.push_back(task.stored());
     return {{"action", "replace"}, {"title_text", toJson(plan.title)}, {"status", "active"},
         {"steps", steps}};
 }

@@ -79,6 +79,10 @@ const Json changedPlan =
         {"removed_step_ids", listOf(text)}});
 const Json newPlan =
     object({{"title_text", text}, {"active_step_id", text}, {"steps", listOf(step)}});
+const Json factKey{{"type", "string"},
+    {"description",
+        "Names one thing, such as 'Allergy to nuts': a later fact with the same key replaces "
+        "this one."}};
 const Json questions = listOf(object({{"id", text}, {"question", text}}));
 const Json challenge = object({{"title", text}, {"totalDays", integer},
     {"milestones",
@@ -301,7 +305,7 @@ Put what the last answer tells into "updated_slots", with what was known before.
                     orNull(object({{"completedMilestoneIDs", listOf(milestoneID())},
                         {"nextStepText", orNull(text)}}))},
                 {"profileFacts",
-                    listOf(object({{"kind", nameIn<UserProfileFactKind>()}, {"key", text},
+                    listOf(object({{"kind", nameIn<UserProfileFactKind>()}, {"key", factKey},
                         {"value", text}, {"confidence", number}}))}}),
             .effort = Effort::Low,
             .timeLimit = 11s,

@@ -52,7 +52,7 @@ const std::vector<Rule> rules = {
             "wrap up)|(i am|we are) {done} for (today|the day|tonight))",
             "(i (want|would like) to stop|enough) for today"}},
     {EndForToday,
-        {"((i am|we are) {done}|(that is|) (enough|all|it)) for (now|the moment|a while)"},
+        {"((i am|we are|) {done}|(that is|) (enough|all|it)) for (now|the moment|a while)"},
         Net::Wide},
     {HidePlan, hiding("{plan}", {})},
     {HideGuide,
@@ -494,8 +494,8 @@ Wish wholeWishIn(const QString& text)
     const bool isInDoubt = text.trimmed().endsWith('?') && !words.text().contains(polite);
     for (const auto& [kind, wording] : wordings)
         if (const auto subject = wording.subjectIn(words)) {
-            const bool isStep =
-                kind == StepDone || kind == SkipStep || kind == ReopenStep || kind == ExplainStep;
+            const bool isStep = kind == StepDone || kind == SkipStep || kind == ReopenStep
+                || kind == ExplainStep || kind == SplitPlan;
             return Wish{kind == StepDone && isInDoubt ? Nothing : kind,
                 isStep ? placeIn(words.text()) : *subject};
         }

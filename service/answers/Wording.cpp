@@ -16,11 +16,12 @@ const std::pair<QString, QString> contractions[] = {{"don't", "do not"}, {"doesn
 // Other ways to write a word. "were" is no "we're" without its apostrophe.
 const std::map<QString, QString> spellings = {{"cannot", "can not"}, {"wanna", "want to"},
     {"gonna", "going to"}, {"gotta", "have to"}, {"gimme", "give me"}, {"ok", "okay"},
-    {"todo", "to do"}, {"todos", "to do list"}, {"30", "thirty"}, {"u", "you"}, {"pls", "please"},
-    {"vs", "versus"}, {"one's", "one is"}, {"step's", "step is"}, {"bit's", "bit is"},
-    {"part's", "part is"}, {"task's", "task is"}, {"plan's", "plan is"}, {"who's", "who is"},
-    {"something's", "something is"}, {"everything's", "everything is"}, {"nothing's", "nothing is"},
-    {"what'd", "what did"}, {"alright", "all right"}, {"dos", "do list"}, {"were", "were"}};
+    {"todo", "to do"}, {"todos", "to do list"}, {"1", "one"}, {"2", "two"}, {"3", "three"},
+    {"30", "thirty"}, {"u", "you"}, {"pls", "please"}, {"vs", "versus"}, {"one's", "one is"},
+    {"step's", "step is"}, {"bit's", "bit is"}, {"part's", "part is"}, {"task's", "task is"},
+    {"plan's", "plan is"}, {"who's", "who is"}, {"something's", "something is"},
+    {"everything's", "everything is"}, {"nothing's", "nothing is"}, {"what'd", "what did"},
+    {"alright", "all right"}, {"dos", "do list"}, {"were", "were"}};
 
 const QStringList idleWords{"a", "an", "the", "some", "please", "just", "really", "actually",
     "kindly", "quickly", "exactly", "even", "very", "already", "finally", "basically", "totally",

@@ -11,6 +11,7 @@ Ear::Ear(SpeechRecognizer& recognizer, int sampleRate)
 
 void Ear::hear(const QByteArray& sound)
 {
+    if (!std::exchange(m_hasHeard, true)) m_recognizer.prepare(m_sampleRate);
     // Small pieces, for speech may begin or end anywhere
     const qsizetype pieceSize = m_sampleRate / 50 * 2;
     for (qsizetype start = 0; start < sound.size(); start += pieceSize) {

@@ -27,6 +27,7 @@ public:
 private:
     SpeechRecognizer& m_recognizer;
     int m_sampleRate;
+    bool m_hasHeard = false;
     SpeechDetector m_detector;
     QByteArray m_before;
     std::optional<SpeechRecognizer::Utterance> m_utterance;

@@ -319,7 +319,11 @@ LiveTurn LiveModel::changePlan(const Wish& wish, const QString& question)
     if (plan == m_plan) return {.speech = speech};
     if (const auto action = newSteps.find(wish.kind); action != newSteps.end()) {
         m_changeBefore = std::exchange(m_change, Change{plan, speech});
-        return draftPlan(action->second, question, "One moment, I am changing the plan.");
+        LiveTurn turn = draftPlan(action->second, question, "One moment, I am changing the plan.");
+        // The program tells the planner only of a plan that is under way.
+        if (!m_plan.current() && !turn.calls.empty())
+            turn.calls[0].arguments["background"] = toJson(m_plan.outline());
+        return turn;
     }
     m_plan = plan;
     m_isOpening = false;

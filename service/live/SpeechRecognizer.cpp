@@ -140,6 +140,13 @@ SpeechRecognizer::SpeechRecognizer(std::vector<const char*> patterns)
 
 SpeechRecognizer::~SpeechRecognizer() = default;
 
+void SpeechRecognizer::prepare(int sampleRate)
+{
+    m_worker.add([this, sampleRate] {
+        if (!m_current) loadFor(sampleRate);
+    });
+}
+
 SpeechRecognizer::Utterance SpeechRecognizer::begin(int sampleRate)
 {
     return Utterance(*this, sampleRate);
@@ -177,18 +184,22 @@ void SpeechRecognizer::process(const std::shared_ptr<Sound>& sound, const QByteA
         m_decoder->hear(samples);
 }
 
+void SpeechRecognizer::loadFor(int sampleRate)
+{
+    if (m_decoder && m_decoder->sampleRate() == sampleRate) return;
+    m_decoder.reset();
+    try {
+        m_decoder = std::make_unique<Decoder>(sampleRate, m_patterns);
+    } catch (const std::runtime_error& error) {
+        qWarning("The live model can't hear: %s", error.what());
+    }
+}
+
 void SpeechRecognizer::listenTo(const std::shared_ptr<Sound>& sound)
 {
     m_current.reset();
-    if (!m_decoder || m_decoder->sampleRate() != sound->sampleRate) {
-        m_decoder.reset();
-        try {
-            m_decoder = std::make_unique<Decoder>(sound->sampleRate, m_patterns);
-        } catch (const std::runtime_error& error) {
-            qWarning("The live model can't hear: %s", error.what());
-            return;
-        }
-    }
+    loadFor(sound->sampleRate);
+    if (!m_decoder) return;
     m_current = sound;
     m_decoder->begin();
     m_decoder->hear(sound->samples);

@@ -28,6 +28,8 @@ public:
         SpeechRecognizer* m_recognizer;
         std::shared_ptr<Sound> m_sound;
     };
+    // Loads the models, which takes an old computer many seconds.
+    void prepare(int sampleRate);
     // Of 16-bit samples, so many a second.
     Utterance begin(int sampleRate);
 
@@ -35,6 +37,7 @@ private:
     class Decoder;
 
     // On the worker
+    void loadFor(int sampleRate);
     void listenTo(const std::shared_ptr<Sound>& sound);
     void process(const std::shared_ptr<Sound>& sound, const QByteArray& samples);
     QString wordsOf(const std::shared_ptr<Sound>& sound);

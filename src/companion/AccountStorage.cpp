@@ -67,7 +67,14 @@ Task<ProjectBundleResponse> AccountStorage::loadProjects(std::stop_token stop)
 Task<std::vector<ChallengeRecord>> AccountStorage::loadChallengeRecords(std::stop_token stop)
 {
     const QString token = co_await accessToken(stop);
-    co_return co_await m_services.client.loadServerChallengeRecords(token, stop);
+    try {
+        co_return co_await m_services.client.loadServerChallengeRecords(token, stop);
+    } catch (const GeminiLiveServerStorageError& error) {
+        if (error.statusCode != 401) throw;
+    }
+    m_services.account.handleRefusedToken(token);
+    co_return co_await m_services.client.loadServerChallengeRecords(
+        co_await accessToken(stop), stop);
 }
 
 Task<> AccountStorage::loadProjectMessages(

@@ -78,19 +78,30 @@ Selection CompanionProjects::addPlannedProject(const QuillfernProjectDetails& de
 {
     auto& store = m_services.memory.projects;
     const QDateTime now = m_services.clock.now();
-    const auto known = details.sourceSlug
-        ? store.activeProjectFrom(details.sourceType, *details.sourceSlug)
-        : projectAt(asked);
+    const auto known = details.sourceSlug ? projectLike(details) : projectAt(asked);
     const PlanItems old = known ? planOf(known->id) : PlanItems();
     const GeminiLiveTodoPlan drawn{details.title, {}, normalizedSteps(plan.steps)};
     const bool isSame = known && !isChallenge(known)
-        && m_owners.ownerOf(drawn, {{known->id, {}}}, Author::PlannerOfNewPlan);
-    if (!isSame && (!details.sourceSlug || !old.empty()))
-        return addProject(details, patchedItems({}, plan, {}, now));
-    const auto place =
-        details.sourceSlug ? addOrUpdateProject(details) : *store.selectProject(known->id);
+        && ((details.sourceSlug && old.empty())
+            || m_owners.ownerOf(drawn, {{known->id, {}}}, Author::PlannerOfNewPlan));
+    if (!isSame) return addProject(details, patchedItems({}, plan, {}, now));
+    const auto place = *store.selectProject(known->id);
     changePlan(place.projectID, patchedItems(old, plan, old, now));
     return place;
+}
+
+// The next client's website has the same name, but other instructions.
+std::optional<QuillfernProject> CompanionProjects::projectLike(
+    const QuillfernProjectDetails& details) const
+{
+    const auto instructionsIn = [](const ProjectContext& context) {
+        return sessionInstructions({.context = context}).text;
+    };
+    for (const QuillfernProject& project : m_services.memory.projects.activeProjects())
+        if (project.sourceType == details.sourceType && project.sourceSlug == details.sourceSlug
+            && instructionsIn(project.context) == instructionsIn(details.context))
+            return project;
+    return std::nullopt;
 }
 
 void CompanionProjects::renameProject(QUuid id, const QString& title)

@@ -26,8 +26,8 @@ public:
     // and gives it the details. Its plan stays where none is given.
     Selection addOrUpdateProject(
         const QuillfernProjectDetails& details, const std::optional<PlanItems>& plan = {});
-    // For a plan that the user has had drawn up. The project from the same source, or that where
-    // they asked, goes on where it is the same plan.
+    // For a plan that the user has had drawn up. The project from the same source with the same
+    // instructions, or that where they asked, goes on where it is the same plan.
     Selection addPlannedProject(const QuillfernProjectDetails& details,
         const QuillfernWorkingPlanPatch& plan, const WorkPlace& asked);
     // A plan that has the project's name gets the new one, too.
@@ -86,6 +86,7 @@ private:
     Selection insertProject(const QuillfernProjectDetails& details, PlanItems plan);
     // None when the project is gone.
     std::optional<QuillfernProject> projectAt(const WorkPlace& place) const;
+    std::optional<QuillfernProject> projectLike(const QuillfernProjectDetails& details) const;
 
     Landing applyPatch(const WorkPlace& asked, const QuillfernWorkingPlanPatch& patch,
         std::optional<PlanPurpose> purpose);

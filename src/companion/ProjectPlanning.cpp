@@ -1,6 +1,8 @@
 #include "ProjectPlanning.h"
 
+#include "AccessToken.h"
 #include "ProjectPlanTexts.h"
+#include "bar/control/AdaptiveBarAnswers.h"
 #include "base/Localized.h"
 #include "memory/WorkingContextNormalization.h"
 #include "projects/ProjectContext.h"
@@ -17,9 +19,11 @@ Task<Result> ProjectPlanning::ask(
     const std::stop_callback onStop(stop, endAll);
     const std::stop_callback onAccountEnd(m_accountEnd.get_token(), endAll);
 
-    auto token = co_await m_services.account.validAccessToken(end.get_token());
-    m_askingUserID = m_services.account.storedUserID();
-    co_return co_await request(std::move(token), end.get_token());
+    const auto askAs = [this, request, end](std::optional<QString> token) {
+        m_askingUserID = m_services.account.storedUserID();
+        return request(std::move(token), end.get_token());
+    };
+    co_return co_await askWithAccessToken<Result>(m_services.account, askAs, end.get_token());
 }
 
 Task<ProjectPlanResult> ProjectPlanning::requestProjectPlan(
@@ -136,6 +140,8 @@ bool ProjectPlanning::goOnIn(const QuillfernProjectSelection& place, const WorkP
     const auto& atWork = m_services.memory.atWork;
     if (atWork.isInSession() && atWork.hasTalkBegunSince(asked)) return false;
     m_liveMode.moveLiveSessionIfRunning(place);
+    if (showsSessionSummarySurface(m_services.bar.state()))
+        m_services.bar.change(dismissSessionSummary);
     if (atWork.is(place.projectID)) m_services.bar.presentPlan();
     return true;
 }

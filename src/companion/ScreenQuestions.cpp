@@ -1,5 +1,6 @@
 #include "ScreenQuestions.h"
 
+#include "AccessToken.h"
 #include "DeepThinkingTexts.h"
 #include "ProjectPlanTexts.h"
 #include "base/Localized.h"
@@ -262,15 +263,18 @@ Task<GeminiContextTurnResult> ScreenQuestions::ask(Run run, std::stop_token stop
             {"image_byte_count", question.imageData.size()},
             {"latency_profile", run.usesResponsiveProfile ? "responsive" : "accurate"},
             {"trigger", toJson(triggerOf(run.liveRequestID))}});
-    const auto accessToken = co_await m_services.account.validAccessToken(stop);
     question.responseLanguage = m_services.session.settings().resolvedResponseLanguage();
-    try {
-        co_return co_await m_contextTurns.requestTurn(question, run.context, accessToken, stop);
-    } catch (const GeminiContextTurnClientError& error) {
-        if (error.statusCode != 404) throw;
-    }
-    co_return {
-        .screenAnalysisResult = co_await m_screenAnalysis.analyze(question, accessToken, stop)};
+    const auto ask = [this, question, context = run.context, stop](
+                         std::optional<QString> token) -> Task<GeminiContextTurnResult> {
+        try {
+            co_return co_await m_contextTurns.requestTurn(question, context, token, stop);
+        } catch (const GeminiContextTurnClientError& error) {
+            if (error.statusCode != 404) throw;
+        }
+        co_return {
+            .screenAnalysisResult = co_await m_screenAnalysis.analyze(question, token, stop)};
+    };
+    co_return co_await askWithAccessToken<GeminiContextTurnResult>(m_services.account, ask, stop);
 }
 
 void ScreenQuestions::finish(const Run& run, const GeminiContextTurnResult& result)

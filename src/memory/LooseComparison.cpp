@@ -73,7 +73,8 @@ using Likeness = std::function<bool(const Step& known, const Step& step)>;
 bool hasSameID(const Step& known, const Step& step) { return known.id == step.id; }
 bool hasSameLabel(const Step& known, const Step& step) { return known.labelText == step.labelText; }
 
-// A step is meant once, and surer likenesses come first.
+// A step is meant once, and surer likenesses come first. Several that are called the same are meant
+// in their order.
 StepMatches matched(
     const Steps& known, const Steps& list, std::initializer_list<Likeness> likenesses)
 {
@@ -85,7 +86,11 @@ StepMatches matched(
             for (const Step& step : list)
                 if (isAlike(known[at], step) && std::ranges::find(matches, &step) == matches.end())
                     alike.push_back(&step);
-            if (alike.size() == 1) matches[at] = alike.front();
+            const auto isCalledAsFirst = [&alike](const Step* step) {
+                return hasSameLabel(*alike.front(), *step);
+            };
+            if (!alike.empty() && std::ranges::all_of(alike, isCalledAsFirst))
+                matches[at] = alike.front();
         }
     return matches;
 }
@@ -163,10 +168,26 @@ StepMatches matchedSteps(const Steps& known, const Steps& list)
 StepMatches matchedChangedSteps(
     const Steps& known, const std::set<QString>& seenIDs, const Steps& list)
 {
+    const bool hasTick = std::ranges::any_of(list, isComplete, &Step::status);
+    const auto isSeenAs = [&seenIDs](const Step& one, const Step& other) {
+        return seenIDs.contains(one.id) && hasSameLabel(one, other);
+    };
+    const auto isSeenAsFar = [&isSeenAs](const Step& one, const Step& other) {
+        return isSeenAs(one, other) && isComplete(one.status) == isComplete(other.status);
+    };
+    // Where finished steps have their ticks, an open one is no finished one that nobody has seen.
+    const auto mayBeMeant = [&](const Step& one, const Step& other) {
+        return seenIDs.contains(one.id) || !hasTick || !isComplete(one.status)
+            || isComplete(other.status);
+    };
+    const auto isCalledSo = [&mayBeMeant](const Step& one, const Step& other) {
+        return mayBeMeant(one, other) && hasSameLabel(one, other);
+    };
     // What is done stays: an open step that is called alike is the next one of its kind.
-    const auto isReworded = [&seenIDs](const Step& one, const Step& other) {
+    const auto isReworded = [&](const Step& one, const Step& other) {
         if (!seenIDs.contains(one.id))
-            return wordsWithout(articles, one.labelText) == wordsWithout(articles, other.labelText);
+            return mayBeMeant(one, other)
+                && wordsWithout(articles, one.labelText) == wordsWithout(articles, other.labelText);
         return isComplete(one.status) && !isComplete(other.status)
             ? isSameTitle(one.labelText, other.labelText)
             : isSameStep(one, other);
@@ -180,14 +201,22 @@ StepMatches matchedChangedSteps(
         return seenIDs.contains(one.id) && isComplete(one.status) == isComplete(other.status)
             && isSameStep(withoutTime(one), withoutTime(other));
     };
-    return matched(known, list, {hasSameLabel, isReworded, isPutOff});
+    return matched(known, list, {isSeenAsFar, isSeenAs, isCalledSo, isReworded, isPutOff});
 }
 
 StepMatches matchedShownSteps(
     const Steps& known, std::pair<std::size_t, std::size_t> seen, const Steps& list)
 {
-    StepMatches matches = matched(known, list, {hasSameLabel, hasSameID, stepsLookSimilar});
     const auto [first, end] = seen;
+    const std::span inSight(known.begin() + std::ptrdiff_t(first), end - first);
+    const auto isSame = [](const Step& one, const Step& other) {
+        return hasSameID(one, other) && hasSameLabel(one, other);
+    };
+    const auto isSeenAs = [&inSight](const Step& one, const Step& other) {
+        return hasSameLabel(one, other) && std::ranges::count(inSight, one.id, &Step::id);
+    };
+    StepMatches matches =
+        matched(known, list, {isSame, isSeenAs, hasSameLabel, hasSameID, stepsLookSimilar});
     if (allowsPositionalMatch(list, end - first))
         for (std::size_t at = 0; at < list.size(); ++at)
             if (!matches[first + at] && std::ranges::find(matches, &list[at]) == matches.end())

@@ -189,8 +189,8 @@ private:
             matches.rend() - std::find_if(matches.rbegin(), matches.rend(), std::identity());
         for (std::size_t at = 0; at < m_items.size(); ++at) {
             const std::size_t place = placeOf(m_items[at]);
-            const bool hasNoRoom =
-                list.size() == visibleSteps && behindKnown && std::ptrdiff_t(at) >= behindKnown;
+            const bool hasNoRoom = list.size() == visibleSteps && seenIDs.size() == visibleSteps
+                && behindKnown && std::ptrdiff_t(at) >= behindKnown;
             if (matches[at]) continue;
             if (place < range.first || (isSeen(place) && isComplete(m_items[at].status)))
                 above.push_back(m_items[at]);

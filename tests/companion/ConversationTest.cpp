@@ -127,6 +127,39 @@ TEST_F(ConversationTest, ANewTalkGoesBackToEarlierWorkOnlyWhenAsked)
     }
 }
 
+TEST_F(ConversationTest, AFinishedPlanGetsOneMoreStep)
+{
+    const auto stage = program(gate.signIn("ada@example.org"));
+    auto& companion = *stage->companion;
+    const auto party = companion.projects().addProject({.title = "Party"},
+        itemsOf({{"1", "Water the plants", {}, GeminiLiveTodoTaskStatus::Done},
+                    {"2", "Ask the guests", {}, GeminiLiveTodoTaskStatus::Active}},
+            "Party", stage->clock.now()));
+    companion.startLiveMode();
+    ASSERT_TRUE(stage->runUntil([&] { return stage->status() == Status::Connected; }));
+    for (const auto& [text, expected] :
+        {std::pair("Done", "Water the plants*, Ask the guests*"),
+            {"Add a step: thank the neighbours",
+                "Water the plants*, Ask the guests*, Thank the neighbours"},
+            {"Add a step: water the plants",
+                "Water the plants*, Ask the guests*, Thank the neighbours, Water the plants"},
+            {"Done", "Water the plants*, Ask the guests*, Thank the neighbours*, Water the plants"},
+            {"Done",
+                "Water the plants*, Ask the guests*, Thank the neighbours*, Water the plants*"}}) {
+        EXPECT_TRUE(type(*stage, text, ""));
+        QStringList steps;
+        EXPECT_TRUE(stage->runUntil([&] {
+            steps.clear();
+            for (const auto& item : stage->projects().planItemsForProject(party.projectID))
+                steps += item.title + (isComplete(item.status) ? "*" : "");
+            return steps.join(", ") == expected;
+        })) << text
+            << qPrintable(steps.join(", "));
+        stage->run(3s);
+    }
+    EXPECT_EQ(stage->projects().projects().size(), 1);
+}
+
 TEST_F(ConversationTest, TheNextUserFindsNothing)
 {
     const auto stage = program(gate.signIn("ada@example.org"));

@@ -293,6 +293,33 @@ TEST_F(OnePlanTest, PartsOfAChallengeWithLikeStepsAreToldApart)
         (std::set<QString>{"a-1", "a-2"}));
 }
 
+// Models give it the id of the last one.
+TEST_F(OnePlanTest, ASecondChallengeBeginsBesideTheFirst)
+{
+    companion().startQuickLiveMode();
+    stage->run();
+    const auto begin = [this](const QString& id, const QString& title) {
+        const Json answer = stage->model().onToolCall(
+            ChallengeMilestoneDirective(ChallengeRecord::starting(id, title, 7,
+                {{1, "Begin", {}, 1, 7, {{title, title, {}, 30, {{title, title + " now"}}}}}},
+                stage->clock.now())));
+        stage->run(1s);
+        const auto& active = companion().memory().challenges.activeChallenge();
+        EXPECT_EQ(active->title, title);
+        EXPECT_EQ(answer["challenge_id"], active->challengeID.toStdString());
+        EXPECT_EQ(shownSteps(), title + " now");
+        return active->challengeID;
+    };
+    const QString shop = begin("one", "Launch the shop");
+    const QString spanish = begin("one", "Learn Spanish");
+    EXPECT_EQ(shop, "one");
+    EXPECT_NE(spanish, shop);
+    EXPECT_EQ(begin("one", "Learn Spanish"), spanish);
+    EXPECT_EQ(begin("one", "Launch the shop"), shop);
+    EXPECT_EQ(begin("two", "Learn to cook"), "two");
+    EXPECT_EQ(companion().memory().challenges.availableChallenges().size(), 3);
+}
+
 TEST_F(OnePlanTest, AChallengeThatBeginsAnewHasItsNewSteps)
 {
     companion().startQuickLiveMode();

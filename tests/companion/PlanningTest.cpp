@@ -1,4 +1,6 @@
+#include "bar/control/AdaptiveBarAnswers.h"
 #include "challenges/ChallengeCurriculumLibrary.h"
+#include "projects/ProjectContext.h"
 #include "service/Service.h"
 #include "support/LiveCompanionStage.h"
 
@@ -117,6 +119,82 @@ TEST_F(PlanningTest, AGuidedProjectIsMadeOnce)
     EXPECT_FALSE(apply(*stage, result, "Goal"));
     EXPECT_EQ(instructions(), before);
     EXPECT_EQ(stage->projects().projects().size(), 1);
+}
+
+TEST_F(PlanningTest, TheNextClientGetsAProjectOfTheirOwn)
+{
+    const auto stage = loadedProgram();
+    const auto begin = [&](const QString& background) {
+        const auto result = runTask([&](std::stop_token stop) {
+            return stage->companion->planning().requestProjectPlan(
+                {.goal = "A website for a client",
+                    .background = background,
+                    .requestKind = ProjectPlanRequestKind::GuidedProject},
+                {}, stop);
+        });
+        apply(*stage, result, "A website for a client");
+        stage->run(1s);
+        EXPECT_THAT(sessionInstructions(*stage->projects().selectedProject()).text.toStdString(),
+            testing::HasSubstr(background.toStdString()));
+        return *stage->projects().selectedProjectID();
+    };
+    const QUuid bakery = begin("For a bakery");
+    const QUuid dentist = begin("For a dentist");
+    EXPECT_NE(bakery, dentist);
+    EXPECT_EQ(begin("For a bakery"), bakery);
+    EXPECT_EQ(begin("For a dentist"), dentist);
+    EXPECT_EQ(stage->projects().projects().size(), 2);
+}
+
+TEST_F(PlanningTest, ANewPlanTakesTheLastSummarysPlace)
+{
+    const auto stage = loadedProgram();
+    stage->companion->startLiveMode();
+    stage->run();
+    stage->model().onInputTranscript("Is this summed up?");
+    stage->companion->summarizeAndEndSession();
+    ASSERT_TRUE(stage->runUntil([&] { return showsSessionSummarySurface(stage->shown()); }));
+    apply(*stage, "Build a small blog", ProjectPlanRequestKind::GuidedProject);
+    const QUuid blog = *stage->projects().selectedProjectID();
+    EXPECT_FALSE(showsSessionSummarySurface(stage->shown()));
+    EXPECT_TRUE(showsOpenPlan(stage->shown()));
+    stage->companion->bar().toggleLiveSession();
+    stage->run();
+    EXPECT_TRUE(stage->companion->memory().atWork.is(blog));
+}
+
+// The clock may be behind.
+TEST_F(PlanningTest, ARefusedTokenIsRenewedOnce)
+{
+    const auto stage = loadedProgram();
+    const auto token = [&] { return stage->account->storedAccessToken(); };
+    const auto refuse = [&](const QString& path, int times) {
+        stage->run(10min);
+        service.http().addRule({.path = path, .times = times, .status = 401});
+    };
+    auto last = token();
+    refuse("project-plan", 1);
+    EXPECT_TRUE(std::holds_alternative<ProjectPlanWorkingPlan>(plan(*stage, "Build a small blog")));
+    EXPECT_NE(std::exchange(last, token()), last);
+
+    refuse("context-turn", 1);
+    stage->companion->askScreenQuestion("What is this?");
+    EXPECT_TRUE(stage->runUntil(
+        [&] { return stage->companion->state().screenQuestionHistoryEntries().size() == 1; }));
+    EXPECT_NE(std::exchange(last, token()), last);
+
+    refuse("project-plan", 2);
+    EXPECT_THROW(plan(*stage, "Build a small blog"), ProjectPlanClientError);
+    EXPECT_NE(token(), last);
+    EXPECT_TRUE(stage->account->isGoogleSignedIn());
+
+    const auto next = program();
+    last = next->account->storedAccessToken();
+    service.http().addRule({.path = "challenge/list", .status = 401});
+    EXPECT_TRUE(runTask([&](std::stop_token stop) {
+        return next->companion->storage().bootstrap().hasChallengesAndProjects(stop);
+    }));
+    EXPECT_NE(next->account->storedAccessToken(), last);
 }
 
 TEST_F(PlanningTest, AChallengeIsKeptAsATree)

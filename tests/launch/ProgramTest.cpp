@@ -237,4 +237,29 @@ TEST_F(Program, IsInstalledAsTheHandlerOfItsLinks)
             + "\" --at-login\nHidden=true\n");
 }
 
+// xdg-open reads no quotes, and takes the first word for the program.
+TEST_F(Program, OpensItsLinksFromAnyFolder)
+{
+    QProcessEnvironment environment = program.processEnvironment();
+    environment.remove("XDG_CURRENT_DESKTOP");
+    environment.insert("DISPLAY", ":0"); // or it looks for a browser in the terminal
+    program.setProcessEnvironment(environment);
+    for (const char* folder : {"plain", "My Projects", "quillfern (1)", "50% \"$HOME\" & more"}) {
+        const QString path = m_home.filePath(folder);
+        ASSERT_TRUE(QDir().mkpath(path));
+        QFile start(path + "/start");
+        ASSERT_TRUE(start.open(QIODevice::WriteOnly));
+        start.write("#!/bin/sh\necho \"$1\" >\"$(dirname \"$(realpath \"$0\")\")/link\"\n");
+        start.setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+        start.close();
+        program.start(SCRIPTS "/install-desktop-entry", {start.fileName()});
+        expectCleanEnd();
+        program.start("xdg-open", {Configuration().name + "://projects/blog"});
+        expectCleanEnd();
+        QFile link(path + "/link");
+        EXPECT_TRUE(link.open(QIODevice::ReadOnly)) << folder;
+        EXPECT_EQ(link.readAll().trimmed(), (Configuration().name + "://projects/blog").toUtf8());
+    }
+}
+
 }

@@ -308,6 +308,83 @@ TEST(PlanSteps, OfTheSameKindAreTwoWhereOneIsDone)
     }
 }
 
+// "Let it rise", as "Rise*" where it is done
+PlanSteps stepsIn(const QString& text)
+{
+    PlanSteps steps;
+    for (QString label : text.split(' ')) {
+        const bool isDone = label.endsWith('*');
+        if (isDone) label.chop(1);
+        steps.push_back(
+            {"own-" + QString::number(steps.size() + 1), label, {}, isDone ? Done : Pending});
+    }
+    return steps;
+}
+
+QString textOf(const PlanItems& items)
+{
+    QStringList texts;
+    for (const auto& item : items) texts += item.title + (isComplete(item.status) ? "*" : "");
+    return texts.join(' ');
+}
+
+TEST(PlanSteps, CalledTheSameAreChangedInTheirOrder)
+{
+    const QString bread = "Mix* Rise* Knead* Rise Bake";
+    const struct {
+        QString plan, list, changed;
+    } cases[] = {
+        {bread, "Rise Butter Bake", "Mix* Rise* Knead* Rise Butter Bake"},
+        {bread, "Mix* Rise* Knead* Rise Butter Bake", "Mix* Rise* Knead* Rise Butter Bake"},
+        {bread, "Mix* Rise* Knead* Rise Bake Rise", "Mix* Rise* Knead* Rise Bake Rise"},
+        {bread, "Mix* Rise* Knead* Bake", "Mix* Rise* Knead* Bake"},
+        {"Run* Rest* Run* Rest Run Rest", "Run* Rest* Run* Rest Run Rest Eat",
+            "Run* Rest* Run* Rest Run Rest Eat"},
+        {"Run* Rest* Run* Rest Run Rest", "Rest Run Stretch Rest",
+            "Run* Rest* Run* Rest Run Stretch Rest"},
+        // The first one is out of sight.
+        {"Water* B* C* D* E* F* G* H* I J K L", "D* E* F* G* H* I Water J K L",
+            "Water* B* C* D* E* F* G* H* I Water J K L"},
+        {"A* B* C* D E F", "A* B* C* D1 D2 E1 E2 F1 F2", "A* B* C* D1 D2 E1 E2 F1 F2"},
+    };
+    for (const auto& each : cases) {
+        PlanItems items = itemsOf(stepsIn(each.plan), "Plan", at(0));
+        const PlanSteps list = stepsIn(each.list);
+        for (int time = 0; time < 3; ++time) {
+            items = patched({.action = Action::Replace, .steps = list}, items);
+            EXPECT_EQ(textOf(items), each.changed) << qPrintable(each.list) << time;
+        }
+    }
+}
+
+// As a live model ticks them, which repeats the list of the bar or has ids of its own.
+TEST(PlanSteps, CalledTheSameAreTickedOneAfterTheOther)
+{
+    const QString training = "Run Rest Run Rest Run Rest Run Rest Run Rest Eat";
+    const QString garden = "Water Sow Dig Weed Rake Cut Mow Water Plant Feed Tidy Sit";
+    for (const QString& plan : {training, garden})
+        for (const bool hasOwnIDs : {false, true}) {
+            PlanItems items = itemsOf(stepsIn(plan), "Plan", at(0));
+            for (std::size_t done = 1; done <= items.size(); ++done) {
+                GeminiLiveTodoPlan shown = seen(items);
+                const auto current = std::ranges::find(shown.tasks, shown.activeTaskID, &Step::id);
+                current->status = Done;
+                const auto next = std::ranges::find_if_not(
+                    shown.tasks, [](const Step& step) { return isComplete(step.status); });
+                if (next != shown.tasks.end()) next->status = Active;
+                if (hasOwnIDs)
+                    for (Step& step : shown.tasks)
+                        step.id = QString::number(&step - shown.tasks.data() + 1);
+                shown.activeTaskID =
+                    next == shown.tasks.end() ? std::nullopt : std::optional(next->id);
+                items = withProgress(items, shown);
+                for (std::size_t at = 0; at < items.size(); ++at)
+                    ASSERT_EQ(isComplete(items[at].status), at < done)
+                        << qPrintable(textOf(items)) << hasOwnIDs;
+            }
+        }
+}
+
 TEST(PlanSteps, AreUpdatedOnlyWhereAPatchNamesThem)
 {
     PlanItems items = planOf(3);

@@ -24,6 +24,16 @@ using testing::AllOf, testing::HasSubstr;
 
 const auto English = GeminiResolvedResponseLanguage::English;
 
+QByteArray emptyScreen()
+{
+    QImage image(64, 48, QImage::Format_RGB32);
+    image.fill(Qt::white);
+    QByteArray jpeg;
+    QBuffer buffer(&jpeg);
+    image.save(&buffer, "jpeg");
+    return jpeg;
+}
+
 class AnswersTest : public SignedInTest {
 protected:
     enum class Reply { Stream, Whole };
@@ -82,15 +92,17 @@ TEST_F(AnswersTest, ChangesThePlanThatItIsToldOf)
         "\n\nWorking summary: Pie.\n\nActive plan v1: Pie\n1. [done] Buy flour\n2. [active "
         "current] Bake it - Hot\n3. [pending] Eat";
     for (const auto& [wish, expected] : {std::pair("can you make it simpler",
-                                             "Prepare this: Bake it, Finish this: Bake it, Prepare "
-                                             "this: Eat it, Finish this: Eat it"),
-             {"Add a step: ask mum", "Bake it, Eat it, Ask mum"},
-             {"Remove the last step", "Bake it"}}) {
+                                             "Buy flour, Prepare this: Bake it, Finish this: Bake "
+                                             "it, Prepare this: Eat it, Finish this: Eat it"),
+             {"Split step 3", "Buy flour, Bake it, Prepare this: Eat it, Finish this: Eat it"},
+             {"Add a step: ask mum", "Buy flour, Bake it, Eat it, Ask mum"},
+             {"Add a step: buy flour", "Buy flour, Bake it, Eat it, Buy flour"},
+             {"Remove the last step", "Buy flour, Bake it"}}) {
         const auto result = plan({.goal = wish, .background = background});
         const auto& patch = std::get<ProjectPlanWorkingPlan>(result).planPatch;
         EXPECT_FALSE(std::get<ProjectPlanWorkingPlan>(result).contextPatch) << "the old one holds";
         EXPECT_EQ(patch.titleText, "Pie");
-        EXPECT_EQ(patch.steps.front().detailText, "Hot");
+        EXPECT_EQ(patch.steps[1].detailText, "Hot");
         QStringList steps;
         for (const auto& step : patch.steps) steps += step.labelText;
         EXPECT_EQ(steps.join(", ").toStdString(), expected);
@@ -127,9 +139,6 @@ TEST_F(AnswersTest, ReadsTheScreen)
     QFile file(SCREEN); // red letters in a dark window, dark ones above it
     ASSERT_TRUE(file.open(QFile::ReadOnly));
     const QByteArray screen = file.readAll();
-    QByteArray emptyScreen;
-    QBuffer buffer(&emptyScreen);
-    ASSERT_TRUE(QImage(64, 48, QImage::Format_RGB32).save(&buffer, "jpeg"));
     const GeminiContextTurnClient client(backend);
     const auto ask = [&](const QString& question, const QByteArray& image) {
         return runTask([&](std::stop_token stop) {
@@ -147,7 +156,7 @@ TEST_F(AnswersTest, ReadsTheScreen)
         answer("What does this error say?", terminal.readAll()), HasSubstr("command not found"));
     EXPECT_THAT(answer("What's on my screen?", screen),
         AllOf(HasSubstr("not pictures"), HasSubstr("says \"Getting started with")));
-    EXPECT_THAT(answer("What's on my screen?", emptyScreen), HasSubstr("nothing on your screen"));
+    EXPECT_THAT(answer("What's on my screen?", emptyScreen()), HasSubstr("nothing on your screen"));
 
     EXPECT_THAT(answer("螢幕上有什麼？", screen), HasSubstr("英文"));
 
@@ -156,7 +165,7 @@ TEST_F(AnswersTest, ReadsTheScreen)
         const QTemporaryDir nothing;
         qputenv("TESSDATA_PREFIX", nothing.path().toUtf8());
         const auto restore = qScopeGuard([] { qunsetenv("TESSDATA_PREFIX"); });
-        EXPECT_THAT(answer("What's on my screen?", emptyScreen), HasSubstr("could not read"));
+        EXPECT_THAT(answer("What's on my screen?", emptyScreen()), HasSubstr("could not read"));
     }
 
     try {
@@ -171,9 +180,7 @@ TEST_F(AnswersTest, ChangesThePlanWithoutASession)
 {
     using enum GeminiLiveTodoTaskStatus;
     const QDateTime now = SystemClock().now();
-    QByteArray screen;
-    QBuffer buffer(&screen);
-    ASSERT_TRUE(QImage(64, 48, QImage::Format_RGB32).save(&buffer, "jpeg"));
+    const QByteArray screen = emptyScreen();
     const GeminiContextTurnClient client(backend);
     PlanItems items = itemsOf(
         {{"idea", "Choose an idea", {}, Done}, {"write", "Write the post", "Rough is fine", Active},

@@ -57,6 +57,13 @@ TEST(PlanText, DoesWhatIsSaidOfThePlan)
                  "+Buy flour, >Prepare this: Make dough, Finish this: Make dough, "
                  "Prepare this: Bake, Finish this: Bake",
                  "The steps are smaller now. Next: Prepare this: Make dough."},
+             {"split step 3", "+Buy flour, >Make dough, Prepare this: Bake, Finish this: Bake",
+                 "The steps are smaller now. Next: Make dough."},
+             {"split step 1",
+                 "+Buy flour, >Prepare this: Make dough, Finish this: Make dough, "
+                 "Prepare this: Bake, Finish this: Bake",
+                 "The steps are smaller now. Next: Prepare this: Make dough."},
+             {"step 2 is done", "+Buy flour, +Make dough, >Bake", "Well done. Next: Bake."},
              {"start over", nullptr,
                  "This plan isn't finished yet. Say \"Undo\" to open its last step again."},
              {"how far am I?", nullptr, "1 of 3 steps are behind you. Next: Make dough."},

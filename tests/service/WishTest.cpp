@@ -47,7 +47,8 @@ TEST(Wish, TakesOnlyWholeRequests)
 TEST(Wish, EndsForNowAsForToday)
 {
     for (const char* text : {"I'm done for today", "I'm done for now", "We're finished for now.",
-             "OK, I'm done for the moment, thanks", "I'm done for a while", "That's it for now"})
+             "OK, I'm done for the moment, thanks", "I'm done for a while", "Done for a while",
+             "Done for now", "That's it for now"})
         EXPECT_EQ(Wish::in(text).kind, Wish::Kind::EndForToday) << text;
     for (const char* text : {"I'm done", "I'm done now", "I'm done with this step for now"})
         EXPECT_EQ(Wish::in(text).kind, Wish::Kind::StepDone) << text;

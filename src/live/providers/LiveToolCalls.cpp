@@ -72,16 +72,6 @@ ReadCall readCall(LiveTool tool, const Json& arguments, const QDateTime& now)
     Q_UNREACHABLE();
 }
 
-Json challengeStartedResponse(const ChallengeRecord& challenge)
-{
-    Json response{{"result", "ok"}, {"challenge_id", toJson(challenge.id)}};
-    if (challenge.activeCheckpointID)
-        response["active_checkpoint_id"] = toJson(*challenge.activeCheckpointID);
-    if (const auto* milestone = challenge.activeMilestone())
-        response["active_milestone_number"] = milestone->milestoneNumber;
-    return response;
-}
-
 Json defaultAnswer(const LiveToolRequest& request)
 {
     if (std::holds_alternative<Analysis>(request))

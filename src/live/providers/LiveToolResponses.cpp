@@ -19,6 +19,16 @@ Json thinkingStartedToolResponse(GeminiLiveDeepThinkingIntent intent)
     return {{"result", "ok"}, {"status", "thinking_started"}, {"note", note}};
 }
 
+Json challengeStartedResponse(const ChallengeRecord& challenge)
+{
+    Json response{{"result", "ok"}, {"challenge_id", toJson(challenge.id)}};
+    if (challenge.activeCheckpointID)
+        response["active_checkpoint_id"] = toJson(*challenge.activeCheckpointID);
+    if (const auto* milestone = challenge.activeMilestone())
+        response["active_milestone_number"] = milestone->milestoneNumber;
+    return response;
+}
+
 Json planToolResponse(const std::optional<QString>& planText)
 {
     if (!planText)

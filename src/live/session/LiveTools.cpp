@@ -2,6 +2,17 @@
 
 #include "live/providers/LiveToolResponses.h"
 #include "live/values/LiveTool.h"
+#include "memory/LooseComparison.h"
+
+// Models give a new challenge the id of another one, too.
+static QString idOf(const ChallengeRecord& begun, const ChallengeMilestoneManager& challenges)
+{
+    const auto known = challenges.record(begun.id);
+    if (!known || isSameTitle(known->title, begun.title)) return begun.id;
+    for (const ChallengeProgressSnapshot& other : challenges.availableChallenges())
+        if (isSameTitle(other.title, begun.title)) return other.challengeID;
+    return newUuidText();
+}
 
 Json LiveTools::answer(const LiveToolRequest& request)
 {
@@ -29,10 +40,12 @@ Json LiveTools::take(const LiveDirective& directive)
 Json LiveTools::take(const ChallengeMilestoneDirective& directive)
 {
     if (m_conversation.isOutputIgnored()) return {}; // no answer to a request
-    if (const auto* challenge = std::get_if<ChallengeRecord>(&directive)) {
-        m_challenges.startChallenge(*challenge);
-        m_display.showChallenge(*challenge);
-        return {};
+    if (const auto* begun = std::get_if<ChallengeRecord>(&directive)) {
+        ChallengeRecord challenge = *begun;
+        challenge.id = idOf(challenge, m_challenges);
+        m_challenges.startChallenge(challenge);
+        m_display.showChallenge(challenge);
+        return challengeStartedResponse(*m_challenges.record(challenge.id));
     }
     if (!m_challenges.activeChallenge())
         return toolErrorResponse("Challenge progress was not updated because none is active.");

@@ -15,6 +15,22 @@ GeminiLiveTodoTaskStatus statusNamed(const QString& name)
     return valueNamed<GeminiLiveTodoTaskStatus>(name).value_or(GeminiLiveTodoTaskStatus::Pending);
 }
 
+// Some models send a long plan whole. Then the newest ticks are those before the next open task.
+void keepNewest(std::vector<GeminiLiveTodoTask>& tasks, const std::optional<QString>& activeTaskID)
+{
+    constexpr std::size_t most = GeminiLiveTodoPlan::mostTasks;
+    const auto isOpen = [](const GeminiLiveTodoTask& task) { return !isComplete(task.status); };
+    const auto isNext = [&](const GeminiLiveTodoTask& task) {
+        return isOpen(task)
+            && (task.id == activeTaskID || task.status == GeminiLiveTodoTaskStatus::Active);
+    };
+    auto next = std::ranges::find_if(tasks, isNext);
+    if (next == tasks.end()) next = std::ranges::find_if(tasks, isOpen);
+    const std::size_t end = std::min(tasks.size(), std::size_t(next - tasks.begin()) + 1);
+    tasks.erase(tasks.begin(), tasks.begin() + std::ptrdiff_t(end - std::min(end, most)));
+    tasks.resize(std::min(tasks.size(), most));
+}
+
 // Models forget ids and statuses. A task needs only its label; the others get usable values.
 std::vector<GeminiLiveTodoTask> readTasks(const Json& arguments)
 {
@@ -29,13 +45,13 @@ std::vector<GeminiLiveTodoTask> readTasks(const Json& arguments)
         const QString status = singleLineText(entry, "status", 16).value_or(QString()).toLower();
         tasks.push_back({isTaken(id) ? QString() : id, *label,
             singleLineText(entry, {"detailText", "detail"}, 700), statusNamed(status)});
-        if (tasks.size() == GeminiLiveTodoPlan::mostTasks) break;
     }
     // Only now are all ids known that the model itself uses.
     int number = 0;
     for (GeminiLiveTodoTask& task : tasks)
         while (task.id.isEmpty())
             if (const QString id = "step-" + QString::number(++number); !isTaken(id)) task.id = id;
+    keepNewest(tasks, singleLineText(arguments, "activeTaskID", 64));
     return tasks;
 }
 

@@ -52,9 +52,27 @@ TEST(TodoPlan, HidesOrRefuses)
     for (const Json& tasks : {Json(), Json::array(), task, Json::array({task, "text"}),
              Json::array({Json{{"id", "a"}}})})
         EXPECT_FALSE(GeminiLiveTodoPlanDirective::fromArguments({{"tasks", tasks}})) << tasks;
+}
 
-    const Json crowd = {{"tasks", Json(std::vector<Json>(30, task))}};
-    EXPECT_EQ(GeminiLiveTodoPlanDirective::fromArguments(crowd)->plan->tasks.size(), 9);
+TEST(TodoPlan, TakesTheNineThatTellHowFarALongPlanIs)
+{
+    const struct {
+        int done;
+        const char* active;
+        const char* first;
+    } cases[] = {{0, "1", "1"}, {8, "9", "1"}, {9, "10", "2"}, {9, nullptr, "2"}, {11, "12", "4"},
+        {12, nullptr, "4"}, {0, "10", "2"}, {3, "1", "1"}};
+    for (const auto& [done, active, first] : cases) {
+        Json tasks = Json::array();
+        for (int number = 1; number <= 12; ++number)
+            tasks.push_back({{"id", std::to_string(number)}, {"labelText", "Step"},
+                {"status", number <= done ? "done" : "pending"}});
+        Json arguments{{"tasks", tasks}};
+        if (active) arguments["activeTaskID"] = active;
+        const auto plan = *GeminiLiveTodoPlanDirective::fromArguments(arguments)->plan;
+        EXPECT_EQ(plan.tasks.size(), 9) << done;
+        EXPECT_EQ(plan.tasks.front().id, first) << done;
+    }
 }
 
 TEST(GuideDirective, TrimsAndCutsItsTexts)
