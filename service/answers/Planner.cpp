@@ -70,8 +70,14 @@ PlanText planIn(const QString& background)
     PlanText plan = PlanText::in(background.section("\n\n", 0, 0));
     if (plan.tasks.empty()) return told;
     if (background.endsWith(told.tasks.back().detail)) told.tasks.back().detail.clear();
-    for (std::size_t at = 0; at < std::min(plan.tasks.size(), told.tasks.size()); ++at)
-        if (plan.tasks[at].id == told.tasks[at].id) plan.tasks[at].detail = told.tasks[at].detail;
+    for (std::size_t at = 0; at < plan.tasks.size(); ++at) {
+        PlanText::Task& task = plan.tasks[at];
+        // Without details a dash belongs to the step.
+        const QString end = task.detail.isEmpty() ? QString() : " - " + task.detail;
+        task.label += end;
+        const bool isTold = at < told.tasks.size() && told.tasks[at].id == task.id;
+        task.detail = isTold ? (" - " + told.tasks[at].detail).mid(end.size() + 3) : QString();
+    }
     return plan;
 }
 

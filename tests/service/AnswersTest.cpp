@@ -107,6 +107,18 @@ TEST_F(AnswersTest, ChangesThePlanThatItIsToldOf)
         for (const auto& step : patch.steps) steps += step.labelText;
         EXPECT_EQ(steps.join(", ").toStdString(), expected);
     }
+    const auto books = plan({.goal = "Add a step: read Emma",
+        .background =
+            "Active plan v1: Books\n1. [done] Read Dune - part 1\n2. [active current] Read "
+            "Dune - part 2\n\nActive plan v1: Books\n1. [done] Read Dune - part 1 - "
+            "Slowly\n2. [active current] Read Dune - part 2\n3. [pending] Rest"});
+    const auto& steps = std::get<ProjectPlanWorkingPlan>(books).planPatch.steps;
+    ASSERT_EQ(steps.size(), 3u);
+    EXPECT_EQ(steps[0].labelText, "Read Dune - part 1");
+    EXPECT_EQ(steps[0].detailText, "Slowly");
+    EXPECT_EQ(steps[1].labelText, "Read Dune - part 2");
+    EXPECT_FALSE(steps[1].detailText);
+
     const auto refused = plan({.goal = "Remove the slides step", .background = background});
     EXPECT_EQ(std::get<ProjectPlanClarification>(refused).questions.front().question,
         "I find no open step about \"slides\".");
