@@ -127,37 +127,49 @@ TEST_F(ConversationTest, ANewTalkGoesBackToEarlierWorkOnlyWhenAsked)
     }
 }
 
-TEST_F(ConversationTest, AFinishedPlanGetsOneMoreStep)
+// Also where the same was to be done before, or comes again later.
+TEST_F(ConversationTest, AStepIsAddedOnce)
 {
+    using enum GeminiLiveTodoTaskStatus;
     const auto stage = program(gate.signIn("ada@example.org"));
     auto& companion = *stage->companion;
-    const auto party = companion.projects().addProject({.title = "Party"},
-        itemsOf({{"1", "Water the plants", {}, GeminiLiveTodoTaskStatus::Done},
-                    {"2", "Ask the guests", {}, GeminiLiveTodoTaskStatus::Active}},
-            "Party", stage->clock.now()));
-    companion.startLiveMode();
-    ASSERT_TRUE(stage->runUntil([&] { return stage->status() == Status::Connected; }));
-    for (const auto& [text, expected] :
-        {std::pair("Done", "Water the plants*, Ask the guests*"),
+    const auto follow = [&](const PlanSteps& plan,
+                            const std::vector<std::pair<const char*, const char*>>& deeds) {
+        const auto place = companion.projects().addProject(
+            {.title = "Plan"}, itemsOf(plan, "Plan", stage->clock.now()));
+        companion.startLiveMode();
+        ASSERT_TRUE(stage->runUntil([&] { return stage->status() == Status::Connected; }));
+        for (const auto& [text, expected] : deeds) {
+            EXPECT_TRUE(type(*stage, text, ""));
+            QStringList steps;
+            EXPECT_TRUE(stage->runUntil([&] {
+                steps.clear();
+                for (const auto& item : stage->projects().planItemsForProject(place.projectID))
+                    steps += item.title + (isComplete(item.status) ? "*" : "");
+                return steps.join(", ") == expected;
+            })) << text
+                << qPrintable(steps.join(", "));
+            stage->run(3s);
+        }
+        companion.stopSession();
+        stage->run(1s);
+    };
+    follow({{"1", "Water the plants", {}, Done}, {"2", "Ask the guests", {}, Active}},
+        {{"Done", "Water the plants*, Ask the guests*"},
             {"Add a step: thank the neighbours",
                 "Water the plants*, Ask the guests*, Thank the neighbours"},
             {"Add a step: water the plants",
                 "Water the plants*, Ask the guests*, Thank the neighbours, Water the plants"},
             {"Done", "Water the plants*, Ask the guests*, Thank the neighbours*, Water the plants"},
             {"Done",
-                "Water the plants*, Ask the guests*, Thank the neighbours*, Water the plants*"}}) {
-        EXPECT_TRUE(type(*stage, text, ""));
-        QStringList steps;
-        EXPECT_TRUE(stage->runUntil([&] {
-            steps.clear();
-            for (const auto& item : stage->projects().planItemsForProject(party.projectID))
-                steps += item.title + (isComplete(item.status) ? "*" : "");
-            return steps.join(", ") == expected;
-        })) << text
-            << qPrintable(steps.join(", "));
-        stage->run(3s);
-    }
-    EXPECT_EQ(stage->projects().projects().size(), 1);
+                "Water the plants*, Ask the guests*, Thank the neighbours*, Water the plants*"}});
+    follow({{"1", "A", {}, Done}, {"2", "B", {}, Done}, {"3", "C", {}, Active}, {"4", "D"},
+               {"let-it-rise", "Let it rise"}, {"5", "E"}, {"6", "F"}, {"7", "G"}, {"8", "H"}},
+        {{"Add a step: let it rise", "A*, B*, C, Let it rise, D, Let it rise, E, F, G, H"},
+            {"Done", "A*, B*, C*, Let it rise, D, Let it rise, E, F, G, H"},
+            {"Done", "A*, B*, C*, Let it rise*, D, Let it rise, E, F, G, H"},
+            {"Done", "A*, B*, C*, Let it rise*, D*, Let it rise, E, F, G, H"}});
+    EXPECT_EQ(stage->projects().projects().size(), 2);
 }
 
 TEST_F(ConversationTest, TheNextUserFindsNothing)
