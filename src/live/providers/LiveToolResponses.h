@@ -6,6 +6,7 @@
 // What the model reads as the answer of a tool whose work goes on elsewhere.
 Json analysisStartedToolResponse();
 Json thinkingStartedToolResponse(GeminiLiveDeepThinkingIntent intent);
+// With the ids that the model tells its progress by.
 Json challengeStartedResponse(const ChallengeRecord& challenge);
 // What came of a call that shows a plan; none when no plan is shown.
 Json planToolResponse(const std::optional<QString>& planText);
