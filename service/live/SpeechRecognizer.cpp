@@ -5,6 +5,7 @@
 
 #include <QFileInfo>
 #include <QRegularExpression>
+#include <QStandardPaths>
 #include <QTemporaryFile>
 
 #include <pocketsphinx.h>
@@ -54,11 +55,13 @@ public:
         if (!m_decoder) throw std::runtime_error("pocketsphinx-en-us is not installed");
 
         const Model general = read(path("en-us.lm.bin"));
-        QTemporaryFile file;
-        if (!file.open()) throw std::runtime_error(file.errorString().toStdString());
-        file.write(
-            CommandPhrases::languageModel(CommandPhrases::sentences(patterns, sentenceCount)));
-        file.close();
+        // In memory, for /tmp may be full.
+        QTemporaryFile file(QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation)
+            + "/quillfern-phrases-XXXXXX");
+        const QByteArray phrases =
+            CommandPhrases::languageModel(CommandPhrases::sentences(patterns, sentenceCount));
+        if (!file.open() || file.write(phrases) != phrases.size() || !file.flush())
+            throw std::runtime_error(file.errorString().toStdString());
         const Model commands = read(file.fileName().toStdString());
 
         std::array parts{commands.get(), general.get()};

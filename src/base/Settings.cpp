@@ -39,11 +39,25 @@ void Settings::store(const QString& key, Json value)
     }
     if (m_filePath.isEmpty()) return;
 
+    const QString problem = save();
+    if (problem.isEmpty()) return m_retry.cancel();
+    if (m_retry.isRunning()) return;
+    qWarning("⚠️ quillfern: Could not save the settings: %s", qPrintable(problem));
+    m_retry.start([this](std::stop_token stop) -> Task<> {
+        do co_await m_clock.sleep(std::chrono::seconds(1), stop);
+        while (!save().isEmpty());
+    });
+}
+
+QString Settings::save() const
+{
     QDir().mkpath(QFileInfo(m_filePath).path());
     QSaveFile file(m_filePath);
     const std::string text = m_values.dump(2, ' ', false, Json::error_handler_t::replace) + "\n";
-    if (!file.open(QIODevice::WriteOnly)
-        || !file.setPermissions(QFileDevice::ReadOwner | QFileDevice::WriteOwner)
-        || file.write(text.data(), qint64(text.size())) < 0 || !file.commit())
-        qWarning("⚠️ quillfern: Could not save the settings: %s", qPrintable(file.errorString()));
+    // On a full disk commit() would put an empty file there, and say that all is well.
+    const bool isSaved = file.open(QIODevice::WriteOnly)
+        && file.setPermissions(QFileDevice::ReadOwner | QFileDevice::WriteOwner)
+        && file.write(text.data(), qint64(text.size())) == qint64(text.size()) && file.flush()
+        && file.commit();
+    return isSaved ? QString() : file.errorString();
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Clock.h"
 #include "JsonRecord.h"
 
 #include <QStringList>
@@ -37,7 +38,8 @@ public:
     }
     bool contains(const QString& key) const { return m_values.contains(key.toStdString()); }
 
-    // Written at once. An absent value removes the key.
+    // Written at once, and each second again while the disk takes nothing. An absent value removes
+    // the key.
     template <typename T>
     void set(const QString& key, const T& value)
     {
@@ -55,8 +57,11 @@ public:
 
 private:
     void store(const QString& key, Json value);
+    QString save() const; // what went wrong, or nothing
 
     QString m_filePath;
     Json m_values = Json::object();
     Json m_registered = Json::object();
+    SystemClock m_clock;
+    TaskSlot m_retry;
 };

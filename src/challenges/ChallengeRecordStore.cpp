@@ -33,9 +33,8 @@ void write(const QString& path, const QByteArray& content)
 {
     QDir().mkpath(QFileInfo(path).path());
     QSaveFile file(path);
-    if (!file.open(QIODevice::WriteOnly)) return;
-    file.write(content);
-    file.commit();
+    if (file.open(QIODevice::WriteOnly) && file.write(content) == content.size() && file.flush())
+        file.commit();
 }
 
 std::optional<QString> userDirectory(const QString& userID, const QString& baseDirectory)

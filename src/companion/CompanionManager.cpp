@@ -175,7 +175,7 @@ void CompanionManager::tellOfLostSignIn()
 void CompanionManager::tellOfFullDisk()
 {
     const QString text = localized("This computer's disk is full. Until there is room, what is not "
-                                   "saved online yet is lost if the computer stops.");
+                                   "saved online yet is lost if Quillfern or the computer stops.");
     const bool isFull = m_storage.disk().hasFailed();
     if (isFull && !m_state.isSignInLost()) m_session.showMessage(text);
     if (!isFull && m_session.state().lastErrorMessage() == text)

@@ -1,4 +1,6 @@
 #include "base/Settings.h"
+#include "support/FullDisk.h"
+#include "support/WaitUntil.h"
 
 #include <QDir>
 #include <QFile>
@@ -55,6 +57,20 @@ TEST(Settings, DamagedFileIsSetAside)
     settings.set("flag", true);
     EXPECT_TRUE(Settings(path).flag("flag"));
     EXPECT_EQ(QDir(folder.path()).entryList({"settings.json.*"}, QDir::Files).size(), 1);
+}
+
+TEST(Settings, FullDiskLosesNothing)
+{
+    const QTemporaryDir folder;
+    const QString path = folder.filePath("settings.json");
+    Settings settings(path);
+    settings.set("hidden", "Mail");
+    {
+        const FullDisk disk(10);
+        settings.set("hidden", "Mail and Notes");
+        EXPECT_EQ(Settings(path).text("hidden"), "Mail");
+    }
+    EXPECT_TRUE(waitUntil([&] { return Settings(path).text("hidden") == "Mail and Notes"; }));
 }
 
 }

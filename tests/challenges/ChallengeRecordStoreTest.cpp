@@ -1,4 +1,5 @@
 #include "challenges/ChallengeRecordStore.h"
+#include "support/FullDisk.h"
 
 #include <gtest/gtest.h>
 
@@ -48,6 +49,16 @@ TEST_F(ChallengeRecordStoreTest, KeepsRecordsAsFiles)
     QFile file(path("new/folder/challenge-launch.json"));
     ASSERT_TRUE(file.open(QIODevice::ReadOnly));
     EXPECT_TRUE(file.readAll().startsWith("{\n  \"completed_checkpoint_ids\": [],\n"));
+}
+
+TEST_F(ChallengeRecordStoreTest, KeepsTheOldRecordOnAFullDisk)
+{
+    m_store.save(record("launch"));
+    ChallengeRecord later = record("launch");
+    later.title = "Relaunch";
+    const FullDisk disk(10);
+    m_store.save(later);
+    EXPECT_EQ(m_store.loadRecord("launch"), record("launch"));
 }
 
 TEST_F(ChallengeRecordStoreTest, LoadsTheLastChangedFirst)

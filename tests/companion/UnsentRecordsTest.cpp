@@ -1,11 +1,9 @@
 #include "StorageFixture.h"
 #include "companion/UnsentRecordsFile.h"
+#include "support/FullDisk.h"
 
 #include <QSqlDatabase>
 #include <QSqlQuery>
-
-#include <csignal>
-#include <sys/resource.h>
 
 using namespace std::chrono_literals;
 using Network = ServiceGate::Network;
@@ -349,19 +347,12 @@ TEST_F(UnsentRecordsTest, AFullDiskIsToldOnceAndLosesNothing)
         computer->storage.syncScreenQuestionHistory(question(text, computer->clock.now()));
     };
     {
-        // A file that can't grow fails as on a full disk.
-        const auto ignored = std::signal(SIGXFSZ, SIG_IGN);
-        rlimit usual{};
-        getrlimit(RLIMIT_FSIZE, &usual);
-        const rlimit full{30'000, usual.rlim_max};
-        setrlimit(RLIMIT_FSIZE, &full);
+        const FullDisk disk(30'000);
         for (int number = 0; number < 40; ++number) {
             ask(QString::number(number) + QString("?").repeated(1000));
             for (int turn = 0; turn < 10; ++turn) QCoreApplication::processEvents();
         }
         EXPECT_TRUE(waitUntil([&] { return warnings > 0; }));
-        setrlimit(RLIMIT_FSIZE, &usual);
-        std::signal(SIGXFSZ, ignored);
     }
     computer->signOut();
     computer->signIn(gate.signIn("bob@example.org"));

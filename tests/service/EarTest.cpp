@@ -71,3 +71,18 @@ TEST(Ear, UnderstandsQuietAndLoudVoicesInTurn)
             << decibels;
     }
 }
+
+TEST(Ear, HearsWhileTheTemporaryFolderIsFull)
+{
+    const QTemporaryDir runtimeFolder;
+    const QByteArray sound = pcm16Of(inRoom(words(-30), rate, -72, 1));
+    qputenv("XDG_RUNTIME_DIR", runtimeFolder.path().toUtf8());
+    qputenv("TMPDIR", "/proc"); // nothing can be written there
+    SpeechRecognizer recognizer(LiveModel::phrases());
+    const auto utterance = recognizer.begin(rate);
+    utterance.hear(sound);
+    const QString heard = runTask([&](std::stop_token stop) { return utterance.words(stop); });
+    qunsetenv("TMPDIR");
+    qunsetenv("XDG_RUNTIME_DIR");
+    EXPECT_FALSE(heard.isEmpty());
+}

@@ -33,7 +33,7 @@ QString LoginItem::registerItem() const
                            "X-GNOME-Autostart-enabled=true\n")
                 .arg(m_name, execArgument(m_executable), argument)
                 .toUtf8());
-        if (file.commit()) return {};
+        if (file.flush() && file.commit()) return {};
     }
     return file.errorString();
 }
