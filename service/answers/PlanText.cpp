@@ -221,13 +221,8 @@ QString PlanText::add(const QString& step)
     append(capitalized(step), {});
     const QString answer = "I added " + quotedAtEnd(tasks.back().label);
     // The end of a long plan isn't seen: there the new step comes next.
-    if (std::ssize(tasks) > mostSteps && current() != &tasks.back()) {
-        auto last = tasks.begin() + (current() - tasks.data()) + 1;
-        std::rotate(last, tasks.end() - 1, tasks.end());
-        // The program takes steps that are called the same in their order.
-        for (auto task = last + 1; task != tasks.end(); ++task)
-            if (task->label == last->label) std::swap(task->id, std::exchange(last, task)->id);
-    }
+    if (std::ssize(tasks) > mostSteps && current() != &tasks.back())
+        std::rotate(tasks.begin() + (current() - tasks.data()) + 1, tasks.end() - 1, tasks.end());
     begin(current());
     return answer;
 }

@@ -45,7 +45,8 @@ Json directAnswer(const QString& goal)
 
 Json guidedProject(const QString& goal, const Json& request, const QDateTime& now)
 {
-    QString instructions = "Goal: " + goal + "\nStarting point: " + textOf(request, "background");
+    const QString background = textOf(request, "background"); // it begins with what is planned
+    QString instructions = "Goal: " + goal + "\nStarting point: " + background;
     if (const QString limits = textOf(request, "constraints"); !limits.isEmpty())
         instructions += "\nConstraints: " + limits;
     for (const Json& answer : request.value("clarification_answers", Json::array()))
@@ -59,8 +60,9 @@ Json guidedProject(const QString& goal, const Json& request, const QDateTime& no
     if (request.value("stretch_opt_in", Json()) == true)
         instructions += "\n\nWhen all is done, propose one bolder version.";
     return {{"schemaVersion", 1}, {"slug", toJson(stepID(titleOf(goal)))},
-        {"name", toJson(titleOf(goal))}, {"category", "Personal"}, {"summary", toJson(goal)},
-        {"updatedAt", toJson(now)}, {"sessionInstructions", toJson(instructions)}};
+        {"name", toJson(titleOf(goal))}, {"category", "Personal"},
+        {"summary", toJson(background.section('\n', 0, 0))}, {"updatedAt", toJson(now)},
+        {"sessionInstructions", toJson(instructions)}};
 }
 
 // The program names all steps first. Details come behind, and may be cut off.
@@ -70,13 +72,14 @@ PlanText planIn(const QString& background)
     PlanText plan = PlanText::in(background.section("\n\n", 0, 0));
     if (plan.tasks.empty()) return told;
     if (background.endsWith(told.tasks.back().detail)) told.tasks.back().detail.clear();
+    const auto lineOf = [](const PlanText::Task& task) {
+        return task.detail.isEmpty() ? task.label : task.label + " - " + task.detail;
+    };
     for (std::size_t at = 0; at < plan.tasks.size(); ++at) {
         PlanText::Task& task = plan.tasks[at];
-        // Without details a dash belongs to the step.
-        const QString end = task.detail.isEmpty() ? QString() : " - " + task.detail;
-        task.label += end;
+        task.label = lineOf(task); // without details a dash belongs to the step
         const bool isTold = at < told.tasks.size() && told.tasks[at].id == task.id;
-        task.detail = isTold ? (" - " + told.tasks[at].detail).mid(end.size() + 3) : QString();
+        task.detail = isTold ? lineOf(told.tasks[at]).section(task.label + " - ", 1) : QString();
     }
     return plan;
 }
@@ -87,6 +90,12 @@ Json changedPlan(const PlanText& plan)
     for (const PlanText::Task& task : plan.tasks) steps.push_back(task.stored());
     return {{"action", "replace"}, {"title_text", toJson(plan.title)}, {"status", "active"},
         {"steps", steps}};
+}
+
+// To a finished plan, which is told without its details: a step's name may end before a dash.
+Json addedStep(const PlanText::Task& step)
+{
+    return {{"action", "update"}, {"inserted_steps", Json::array({{{"step", step.stored()}}})}};
 }
 
 // "Make a plan" doesn't say for what.
@@ -216,7 +225,10 @@ Json Planner::resultFor(const Json& request) const
                 Json::array({{{"id", "plan"}, {"question", toJson(*answer)}}});
             return result;
         }
-        result["plan_patch"] = answer ? changedPlan(plan) : planPatch(goal);
+        const bool goesOn = !before.current() && plan.tasks.size() > before.tasks.size();
+        result["plan_patch"] = !answer ? planPatch(goal)
+            : goesOn                   ? addedStep(plan.tasks.back())
+                                       : changedPlan(plan);
         if (!answer) result["context_patch"] = contextPatch(goal, background);
     }
     if (kind == "guided_project") result["session_template"] = guidedProject(goal, request, now);

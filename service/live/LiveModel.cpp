@@ -40,6 +40,18 @@ PlanText planOf(const QString& title, const std::vector<TopicStep>& steps)
     return plan;
 }
 
+// The plan as the bar shows it from now on. Where a step was removed another one has come into
+// sight: below an open one, above one that is done.
+PlanText withStepsInSight(const PlanText& plan, PlanText seen)
+{
+    using Task = PlanText::Task;
+    const auto known = std::ranges::search(seen.tasks, plan.tasks, {}, &Task::label, &Task::label);
+    if (known.empty()) return plan;
+    for (auto above = seen.tasks.begin(); above != known.begin(); ++above) above->status = "done";
+    std::ranges::copy(plan.tasks, known.begin());
+    return seen;
+}
+
 // The steps of a numbered list, each with its command and its detail where it has them. In a plan
 // a colon belongs to the step.
 const QRegularExpression guideStep(
@@ -91,14 +103,7 @@ void LiveModel::prepare(const QString& instructions, std::set<QString> tools)
     m_earlierPlan = PlanText::in(earlierWork);
     m_earlierProject = // the last one has the plan
         earlierWork.section("They worked on \"", -1).section("\", last on ", 0, 0);
-    if (const QString id = lineAfter("- challengeID: ", instructions); !id.isEmpty()) {
-        m_challengeID = id;
-        m_challengeTitle = lineAfter("- Title: \"", instructions).section('"', 0, 0);
-        m_challengeSteps.clear();
-    }
-    static const QRegularExpression openStep("\\[pending\\] id=(\\S+) — (.*)");
-    for (const auto& match : openStep.globalMatch(instructions))
-        m_challengeSteps.push_back({match.captured(1), match.captured(2), {}, "pending"});
+    goOnWithChallenge(instructions);
 }
 
 std::vector<const char*> LiveModel::phrases() { return Wish::patterns(); }
@@ -144,8 +149,14 @@ QString LiveModel::speechAfter(const LiveTurn& turn, const std::vector<Json>& re
             speech = tool == "web_search" ? "I could not search the web." : "That did not work.";
             if (tool == "draft_or_update_plan") m_change = m_changeBefore;
         }
-        if (const QString id = textOf(response, "challenge_id"); !id.isEmpty())
-            beginChallenge(id, turn.calls[index].arguments);
+        const QString id = textOf(response, "challenge_id");
+        if (!id.isEmpty() && textOf(response, "result") == "ignored") {
+            goOnWithChallenge(textOf(response, "active_challenge"));
+            m_plan = PlanText::in(textOf(response, "current_plan"));
+            speech = "This challenge is under way already. " + whatNext();
+            continue;
+        }
+        if (!id.isEmpty()) beginChallenge(id, turn.calls[index].arguments);
         // What the bar shows counts: behind the last step of a checkpoint comes the next one.
         if (const auto shown = PlanText::in(textOf(response, "current_plan")); shown.current()) {
             const QString next = shown.current()->label;
@@ -160,6 +171,18 @@ QString LiveModel::speechAfter(const LiveTurn& turn, const std::vector<Json>& re
             speech = "I found \"" + textOf(sources[0], "title") + "\".";
     }
     return speech;
+}
+
+void LiveModel::goOnWithChallenge(const QString& progress)
+{
+    if (const QString id = lineAfter("- challengeID: ", progress); !id.isEmpty()) {
+        m_challengeID = id;
+        m_challengeTitle = lineAfter("- Title: \"", progress).section('"', 0, 0);
+        m_challengeSteps.clear();
+    }
+    static const QRegularExpression openStep("\\[pending\\] id=(\\S+) — (.*)");
+    for (const auto& match : openStep.globalMatch(progress))
+        m_challengeSteps.push_back({match.captured(1), match.captured(2), {}, "pending"});
 }
 
 void LiveModel::beginChallenge(const QString& id, const Json& challenge)
@@ -534,7 +557,9 @@ const std::vector<LiveModel::MessageRule> LiveModel::messageRules = {
             // Of a long plan the bar may show other finished steps.
             const bool isThatChange = change && change->plan.title == title
                 && std::ranges::count(steps, change->plan.current()->label, &TopicStep::label) > 0;
-            model.m_plan = isThatChange ? change->plan.shown() : planOf(title, steps);
+            model.m_plan = planOf(title, steps);
+            if (isThatChange)
+                model.m_plan = withStepsInSight(change->plan.shown(), std::move(model.m_plan));
             return {.speech = isThatChange ? change->speech : answer};
         }},
     {"^\\[quillfern delegated [\\w ]+ status\\]",

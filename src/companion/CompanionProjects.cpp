@@ -84,10 +84,10 @@ Selection CompanionProjects::addPlannedProject(const QuillfernProjectDetails& de
     const bool isSame = known && !isChallenge(known)
         && ((details.sourceSlug && old.empty())
             || m_owners.ownerOf(drawn, {{known->id, {}}}, Author::PlannerOfNewPlan));
-    if (!isSame) return addProject(details, patchedItems({}, plan, {}, now));
-    const auto place = *store.selectProject(known->id);
-    changePlan(place.projectID, patchedItems(old, plan, old, now));
-    return place;
+    const auto place = isSame ? store.selectProject(known->id) : std::nullopt;
+    if (!place) return addProject(details, patchedItems({}, plan, {}, now));
+    changePlan(place->projectID, patchedItems(old, plan, old, now));
+    return *place;
 }
 
 // The next client's website has the same name, but other instructions.
@@ -165,7 +165,7 @@ void CompanionProjects::setInstructions(QUuid projectID, const SessionInstructio
 CompanionProjects::Landing CompanionProjects::applyTurn(const WorkPlace& asked, const Turn& turn)
 {
     Landing landing = turn.planPatch ? applyPatch(asked, *turn.planPatch, turn.purpose) : Landing();
-    if (landing.hadNoRoom) return landing; // the answer isn't true
+    if (landing.hadNoRoom || (turn.isOnlyPlan && !landing.hasChangedPlan)) return landing;
     if (!landing.place && projectAt(asked)) landing.place = asked.selection;
     if (!landing.place && asked.selection) return landing; // of a deleted project nothing is kept
     if (!landing.place && !turn.firstTitle.isEmpty() && isStillAt(asked))

@@ -49,6 +49,7 @@ public:
         std::optional<QuillfernWorkingContextPatch> contextPatch;
         std::optional<QuillfernWorkingPlanPatch> planPatch;
         std::optional<PlanPurpose> purpose;
+        bool isOnlyPlan = false; // then the answer is true only if that was taken over
         QString firstTitle; // of the project that it makes where the user has none
     };
     struct Landing {

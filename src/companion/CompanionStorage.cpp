@@ -205,9 +205,14 @@ Task<> CompanionStorage::loadProjectMessages(QUuid sessionID, std::stop_token st
         co_await m_account->loadProjectMessages(sessionID, m_memory.projects, stop);
 }
 
+bool CompanionStorage::hasUnloadedMessages(QUuid sessionID) const
+{
+    return m_account && m_account->unloadedSessions.contains(sessionID);
+}
+
 bool CompanionStorage::hasMessages(QUuid sessionID) const
 {
-    return !m_account->unloadedSessions.contains(sessionID)
+    return !hasUnloadedMessages(sessionID)
         && std::ranges::count(
             m_memory.projects.messages(), sessionID, &QuillfernProjectMessage::sessionID);
 }

@@ -70,6 +70,8 @@ public:
     // Fills the store with a session's messages, unless it has them. Throws what went wrong.
     Task<> loadProjectMessages(QUuid sessionID, std::stop_token stop);
     void loadProjectMessagesIfNeeded(QUuid sessionID); // the same in the background
+    // Whether the server may have messages of it that aren't here.
+    bool hasUnloadedMessages(QUuid sessionID) const;
     // For a talk that is to go on there. It begins without them when they can't be had now.
     Task<> loadLastTalk(QUuid sessionID, std::stop_token stop);
     // Replaces the project's sessions in the store, and gives them as the server has them.

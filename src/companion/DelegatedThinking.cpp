@@ -168,27 +168,31 @@ DelegatedThinking::Summary DelegatedThinking::apply(
     const ProjectPlanWorkingPlan& result, const Request& request)
 {
     auto plan = result.planPatch;
-    const QString answer = localizedFormat(
-        "Created a detailed plan with %d steps.", {QString::number(plan.steps.size())});
     const auto landing = m_projects.applyTurn(request.place,
-        {request.questionText, answer,
-            verifiedContextPatch(result.contextPatch, result.verification), plan,
-            request.planPurpose});
-    PlanOutcome outcome = landing.hadNoRoom ? PlanOutcome::NoRoom : PlanOutcome::Overtaken;
-    if (landing.hasChangedPlan)
-        outcome = m_services.memory.atWork.is(landing.place->projectID)
-            ? PlanOutcome::Shown
-            : PlanOutcome::KeptElsewhere;
-    std::size_t stepCount = plan.steps.size(); // of the whole plan, though the bar tells a part
-    if (landing.hasChangedPlan)
-        stepCount =
-            stepsAtWork(m_services.memory.projects.planItemsForProject(landing.place->projectID))
-                .size();
-    if (const auto& shown = m_services.memory.atWork.plan(); outcome == PlanOutcome::Shown && shown)
-        plan = {.titleText = shown->titleText, .steps = shown->tasks}; // as the bar tells it
-    return {landing.hadNoRoom ? noRoomText() : planAnswerText(plan, stepCount),
-        planDetailText(plan, result.verification), result.model, sourceCount(result.verification),
-        outcome};
+        {.question = request.questionText,
+            .answer = localizedFormat(
+                "Created a detailed plan with %d steps.", {QString::number(plan.steps.size())}),
+            .contextPatch = verifiedContextPatch(result.contextPatch, result.verification),
+            .planPatch = plan,
+            .purpose = request.planPurpose,
+            .isOnlyPlan = true});
+    const auto summary = [&](PlanOutcome outcome, const QString& answer) -> Summary {
+        return {answer, planDetailText(plan, result.verification), result.model,
+            sourceCount(result.verification), outcome};
+    };
+    if (landing.hadNoRoom) return summary(PlanOutcome::NoRoom, noRoomText());
+    if (!landing.hasChangedPlan) return summary(PlanOutcome::Overtaken, planTooLateText());
+
+    const QUuid id = landing.place->projectID;
+    const auto& projects = m_services.memory.projects;
+    const PlanItems items = projects.planItemsForProject(id);
+    if (const auto shown = visiblePlan(*projects.project(id), items)) // as the bar tells it
+        plan = {.titleText = shown->titleText,
+            .activeStepID = shown->activeTaskID,
+            .steps = shown->tasks};
+    const bool isAtWork = m_services.memory.atWork.is(id);
+    return summary(isAtWork ? PlanOutcome::Shown : PlanOutcome::KeptElsewhere,
+        planAnswerText(plan, stepsAtWork(items).size()));
 }
 
 DelegatedThinking::Summary DelegatedThinking::apply(

@@ -4,6 +4,7 @@
 #include "base/Failure.h"
 #include "base/Localized.h"
 #include "base/Text.h"
+#include "memory/WorkingContextNormalization.h"
 
 #include <ranges>
 
@@ -63,10 +64,11 @@ std::optional<QString> serverErrorMessage(const QString& code)
 QString planAnswerText(const QuillfernWorkingPlanPatch& plan, std::size_t stepCount)
 {
     const QString title = shortened(plan.titleText.value_or(localized("this goal")), 80);
-    if (plan.steps.empty()) return localizedFormat("I drafted a plan for %@.", {title});
-    // A changed plan may have been begun.
-    auto next = std::ranges::find_if_not(plan.steps, isComplete, &GeminiLiveTodoTask::status);
-    if (next == plan.steps.end()) next = plan.steps.begin();
+    // A changed plan may have been begun, or be done.
+    const auto id = resolvedActiveStepID(plan.activeStepID, plan.steps);
+    const auto next = std::ranges::find(plan.steps, id, &GeminiLiveTodoTask::id);
+    if (next == plan.steps.end() || isComplete(next->status))
+        return localizedFormat("I drafted a plan for %@.", {title});
     return localizedFormat("I drafted a %d-step plan for %@. Start with %@.",
         {QString::number(stepCount), title, shortened(next->labelText, 100)});
 }
@@ -88,6 +90,11 @@ QString planDetailText(const QuillfernWorkingPlanPatch& plan, const Verification
 QString noRoomText()
 {
     return localized("This part of the challenge has no room for another step.");
+}
+
+QString planTooLateText()
+{
+    return localized("The plan was changed or deleted meanwhile, so I left it alone.");
 }
 
 QString challengeAnswerText(const ChallengeRecord& challenge)

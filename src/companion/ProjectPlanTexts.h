@@ -10,6 +10,8 @@ QString planDetailText(const QuillfernWorkingPlanPatch& plan,
     const std::optional<ProjectPlanVerification>& verification);
 // Where a planner has more steps than a part of a challenge takes.
 QString noRoomText();
+// Where the plan that they were to change is no longer that one.
+QString planTooLateText();
 QString challengeAnswerText(const ChallengeRecord& challenge);
 QString challengeDetailText(
     const ChallengeRecord& challenge, const std::optional<ProjectPlanVerification>& verification);

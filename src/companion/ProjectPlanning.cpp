@@ -53,7 +53,9 @@ Task<ProjectIntakeTurnResult> ProjectPlanning::requestProjectIntake(
 
 void ProjectPlanning::endRefusedSignIn(const std::exception& error)
 {
-    if (!isSignInLost(error) || m_services.account.storedUserID() != m_askingUserID) return;
+    // Where nobody is signed in, a refused renewal has signed them out already.
+    const auto userID = m_services.account.storedUserID();
+    if (!isSignInLost(error) || (userID && userID != m_askingUserID)) return;
     const QString message = projectPlanFailureMessage(error);
     onSignInLost();
     m_services.account.signOut(message, BetaAccessManager::Email::Keep);

@@ -212,6 +212,14 @@ StepMatches matchedShownSteps(
     const auto isSame = [](const Step& one, const Step& other) {
         return hasSameID(one, other) && hasSameLabel(one, other);
     };
+    // Who repeats the words in sight means these steps, unless the ids, too, are those of others.
+    if (std::ranges::equal(inSight, list, hasSameLabel)
+        && std::ranges::search(known, list, isSame).empty()) {
+        StepMatches matches(known.size());
+        std::ranges::transform(
+            list, matches.begin() + std::ptrdiff_t(first), [](const Step& step) { return &step; });
+        return matches;
+    }
     const auto isSeenAs = [&inSight](const Step& one, const Step& other) {
         return hasSameLabel(one, other) && std::ranges::count(inSight, one.id, &Step::id);
     };

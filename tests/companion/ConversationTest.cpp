@@ -1,5 +1,6 @@
 #include "ServiceGate.h"
 #include "bar/control/AdaptiveBarAnswers.h"
+#include "memory/WorkingContextNormalization.h"
 #include "projects/PlanSteps.h"
 #include "support/LiveCompanionStage.h"
 
@@ -46,6 +47,37 @@ protected:
         return stage.runUntil([&] {
             return stage.companion->session().state().latestOutputTranscript().contains(answer);
         });
+    }
+    // Says something to a new talk about the plan, and looks at the answer and the steps, of which
+    // those that are done have a star.
+    struct Deed {
+        const char* text;
+        const char* plan;
+        const char* answer = "";
+    };
+    static void follow(
+        LiveCompanionStage& stage, const PlanSteps& plan, const std::vector<Deed>& deeds)
+    {
+        auto& companion = *stage.companion;
+        const auto place = companion.projects().addProject(
+            {.title = "Plan"}, itemsOf(plan, "Plan", stage.clock.now()));
+        companion.startLiveMode();
+        ASSERT_TRUE(stage.runUntil([&] { return stage.status() == Status::Connected; }));
+        for (const auto& [text, expected, answer] : deeds) {
+            EXPECT_TRUE(type(stage, text, answer))
+                << text << ": " << qPrintable(companion.session().state().latestOutputTranscript());
+            QStringList steps;
+            EXPECT_TRUE(stage.runUntil([&] {
+                steps.clear();
+                for (const auto& item : stage.projects().planItemsForProject(place.projectID))
+                    steps += item.title + (isComplete(item.status) ? "*" : "");
+                return steps.join(", ") == expected;
+            })) << text
+                << qPrintable(steps.join(", "));
+            stage.run(3s);
+        }
+        companion.stopSession();
+        stage.run(1s);
     }
     static QStringList textsOf(LiveCompanionStage& stage, QuillfernProjectMessageKind kind)
     {
@@ -132,29 +164,7 @@ TEST_F(ConversationTest, AStepIsAddedOnce)
 {
     using enum GeminiLiveTodoTaskStatus;
     const auto stage = program(gate.signIn("ada@example.org"));
-    auto& companion = *stage->companion;
-    const auto follow = [&](const PlanSteps& plan,
-                            const std::vector<std::pair<const char*, const char*>>& deeds) {
-        const auto place = companion.projects().addProject(
-            {.title = "Plan"}, itemsOf(plan, "Plan", stage->clock.now()));
-        companion.startLiveMode();
-        ASSERT_TRUE(stage->runUntil([&] { return stage->status() == Status::Connected; }));
-        for (const auto& [text, expected] : deeds) {
-            EXPECT_TRUE(type(*stage, text, ""));
-            QStringList steps;
-            EXPECT_TRUE(stage->runUntil([&] {
-                steps.clear();
-                for (const auto& item : stage->projects().planItemsForProject(place.projectID))
-                    steps += item.title + (isComplete(item.status) ? "*" : "");
-                return steps.join(", ") == expected;
-            })) << text
-                << qPrintable(steps.join(", "));
-            stage->run(3s);
-        }
-        companion.stopSession();
-        stage->run(1s);
-    };
-    follow({{"1", "Water the plants", {}, Done}, {"2", "Ask the guests", {}, Active}},
+    follow(*stage, {{"1", "Water the plants", {}, Done}, {"2", "Ask the guests", {}, Active}},
         {{"Done", "Water the plants*, Ask the guests*"},
             {"Add a step: thank the neighbours",
                 "Water the plants*, Ask the guests*, Thank the neighbours"},
@@ -163,13 +173,63 @@ TEST_F(ConversationTest, AStepIsAddedOnce)
             {"Done", "Water the plants*, Ask the guests*, Thank the neighbours*, Water the plants"},
             {"Done",
                 "Water the plants*, Ask the guests*, Thank the neighbours*, Water the plants*"}});
-    follow({{"1", "A", {}, Done}, {"2", "B", {}, Done}, {"3", "C", {}, Active}, {"4", "D"},
-               {"let-it-rise", "Let it rise"}, {"5", "E"}, {"6", "F"}, {"7", "G"}, {"8", "H"}},
+    follow(*stage,
+        {{"1", "A", {}, Done}, {"2", "B", {}, Done}, {"3", "C", {}, Active}, {"4", "D"},
+            {"let-it-rise", "Let it rise"}, {"5", "E"}, {"6", "F"}, {"7", "G"}, {"8", "H"}},
         {{"Add a step: let it rise", "A*, B*, C, Let it rise, D, Let it rise, E, F, G, H"},
             {"Done", "A*, B*, C*, Let it rise, D, Let it rise, E, F, G, H"},
             {"Done", "A*, B*, C*, Let it rise*, D, Let it rise, E, F, G, H"},
             {"Done", "A*, B*, C*, Let it rise*, D*, Let it rise, E, F, G, H"}});
     EXPECT_EQ(stage->projects().projects().size(), 2);
+}
+
+TEST_F(ConversationTest, AStepThatIsAddedWithoutATalkComesNext)
+{
+    const auto stage = program(gate.signIn("ada@example.org"));
+    PlanSteps plan;
+    for (const char* label :
+        {"Mix", "Knead", "Rest", "Shape", "Heat", "Let it rise", "Bake", "Cool", "Slice", "Eat"})
+        plan.push_back({*stableIdentifier(QString(label)), label});
+    plan[0].status = plan[1].status = GeminiLiveTodoTaskStatus::Done;
+    const auto place = stage->companion->projects().addProject(
+        {.title = "Bread"}, itemsOf(plan, "Bread", stage->clock.now()));
+    stage->companion->askScreenQuestion("Add a step: let it rise");
+    const auto items = [&] { return stage->projects().planItemsForProject(place.projectID); };
+    ASSERT_TRUE(stage->runUntil([&] { return items().size() == plan.size() + 1; }));
+    EXPECT_EQ(items()[3].title, "Let it rise");
+    EXPECT_EQ(items()[6].title, "Let it rise");
+}
+
+TEST_F(ConversationTest, WhatIsSaidOfALongPlanIsWhatHappened)
+{
+    using enum GeminiLiveTodoTaskStatus;
+    const auto stage = program(gate.signIn("ada@example.org"));
+    const auto steps = [](const QString& labels, int done) {
+        PlanSteps plan;
+        for (const QString& label : labels.split(", "))
+            plan.push_back({label.toLower(), label, {}, std::ssize(plan) < done ? Done : Pending});
+        return plan;
+    };
+    // The step that comes into sight stands below the others, and at the end above them.
+    follow(*stage, steps("A, B, C, D, E, F, G, H, I, J, K, L, M", 0),
+        {{"Remove the last step", "A, B, C, D, E, F, G, H, J, K, L, M", "I removed \"I\"."},
+            {"Remove the last step", "A, B, C, D, E, F, G, H, K, L, M", "I removed \"J\"."},
+            {"Remove the last step", "A, B, C, D, E, F, G, H, L, M", "I removed \"K\"."},
+            {"Done", "A*, B, C, D, E, F, G, H, L, M", "Next: B."}});
+    follow(*stage, steps("A, B, C, D, E, F, G, H, I, J, K", 8),
+        {{"Remove the last step", "A*, B*, C*, D*, E*, F*, G*, H*, I, J", "I removed \"K\"."},
+            {"Done", "A*, B*, C*, D*, E*, F*, G*, H*, I*, J", "Next: J."}});
+    follow(*stage,
+        steps("Warm up, Rest, Squats, Rest, Planks, Rest, Jumps, Crunches, Rest, Lunges, Rest, Run",
+            8),
+        {{"Done",
+            "Warm up*, Rest*, Squats*, Rest*, Planks*, Rest*, Jumps*, Crunches*, Rest*, Lunges, "
+            "Rest, Run",
+            "Well done. Next: Lunges."}});
+    follow(*stage, steps("Read Dune - part 1, Read Dune - part 2", 1),
+        {{"Done", "Read Dune - part 1*, Read Dune - part 2*"},
+            {"Add a step: read Emma", "Read Dune - part 1*, Read Dune - part 2*, Read Emma",
+                "I added \"Read Emma\"."}});
 }
 
 TEST_F(ConversationTest, TheNextUserFindsNothing)

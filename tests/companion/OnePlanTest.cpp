@@ -298,7 +298,9 @@ TEST_F(OnePlanTest, ASecondChallengeBeginsBesideTheFirst)
 {
     companion().startQuickLiveMode();
     stage->run();
-    const auto begin = [this](const QString& id, const QString& title) {
+    const auto& challenges = companion().memory().challenges.availableChallenges;
+    const auto begin = [&](const QString& id, const QString& title) {
+        const std::size_t before = challenges().size();
         const Json answer = stage->model().onToolCall(
             ChallengeMilestoneDirective(ChallengeRecord::starting(id, title, 7,
                 {{1, "Begin", {}, 1, 7, {{title, title, {}, 30, {{title, title + " now"}}}}}},
@@ -307,6 +309,7 @@ TEST_F(OnePlanTest, ASecondChallengeBeginsBesideTheFirst)
         const auto& active = companion().memory().challenges.activeChallenge();
         EXPECT_EQ(active->title, title);
         EXPECT_EQ(answer["challenge_id"], active->challengeID.toStdString());
+        EXPECT_EQ(answer["result"], challenges().size() > before ? "ok" : "ignored");
         EXPECT_EQ(shownSteps(), title + " now");
         return active->challengeID;
     };
@@ -317,7 +320,7 @@ TEST_F(OnePlanTest, ASecondChallengeBeginsBesideTheFirst)
     EXPECT_EQ(begin("one", "Learn Spanish"), spanish);
     EXPECT_EQ(begin("one", "Launch the shop"), shop);
     EXPECT_EQ(begin("two", "Learn to cook"), "two");
-    EXPECT_EQ(companion().memory().challenges.availableChallenges().size(), 3);
+    EXPECT_EQ(challenges().size(), 3);
 }
 
 TEST_F(OnePlanTest, AChallengeThatBeginsAnewHasItsNewSteps)

@@ -9,7 +9,7 @@
 #include <random>
 
 using Status = GeminiLiveSessionStatus;
-using testing::HasSubstr;
+using testing::AllOf, testing::HasSubstr, testing::Not;
 
 namespace {
 
@@ -582,6 +582,19 @@ TEST_F(OneProjectAtWorkTest, ThePlannerChangesThePlanThatItWasAskedToChange)
     letAnswerIn();
     EXPECT_THAT(stage->client->lastText().toStdString(), HasSubstr("did not apply"));
     expectPlans({{"Blog", "Think Draft Publish"}});
+
+    stage->run(3s);
+    show("Blog", "Think Draft Publish");
+    havePlanned("Simpler", newPlan("Blog", "Write"), PlanPurpose::Change);
+    companion().projects().applyTurn(companion().memory().atWork.place(),
+        {.planPatch = newPlan("Blog", "Film Cut"), .purpose = PlanPurpose::Change});
+    letAnswerIn();
+    EXPECT_THAT(stage->client->lastText().toStdString(),
+        AllOf(HasSubstr("Speakable answer: The plan was changed or deleted meanwhile"),
+            HasSubstr("did not apply")));
+    EXPECT_THAT(companion().memory().workingContext.promptText().toStdString(),
+        Not(HasSubstr("Created a detailed plan with 1 steps")));
+    EXPECT_EQ(shownSteps(), "Film Cut");
 }
 
 TEST_F(OneProjectAtWorkTest, APlanOutlivesTheConnectionOnWhichItWasAskedFor)

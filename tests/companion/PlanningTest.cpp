@@ -244,6 +244,23 @@ TEST_F(PlanningTest, ARefusedSignInEndsOnlyForWhoAsked)
     EXPECT_EQ(stage->account->validationErrorMessage(), "Sign in again to create a project plan.");
 }
 
+// The renewal is refused, too.
+TEST_F(PlanningTest, ATalkEndsWhereAPlanLearnsThatTheSignInIsOver)
+{
+    const auto stage = loadedProgram();
+    stage->companion->startLiveMode();
+    stage->run(3s);
+    runTask([&](std::stop_token stop) {
+        return stage->tokens->saveTokens("spent", "spent too", stop);
+    });
+    stage->model().onToolCall(GeminiLiveDeepThinkingRequest{.id = QUuid::createUuid(),
+        .questionText = "Build a small blog",
+        .intent = GeminiLiveDeepThinkingIntent::Plan});
+    ASSERT_TRUE(stage->runUntil([&] { return !stage->companion->isStarted(); }));
+    EXPECT_EQ(stage->status(), GeminiLiveSessionStatus::Disconnected);
+    EXPECT_EQ(stage->account->validationErrorMessage(), "Sign in again to create a project plan.");
+}
+
 TEST_F(PlanningTest, ARequestEndsWithTheAccount)
 {
     const auto stage = loadedProgram();

@@ -31,6 +31,11 @@ TEST(ProjectPlanTextsTest, Plans)
         planDetailText({.steps = {{.id = "a", .labelText = QString(2000, 'x')}}}, {}).size(), 1800);
     plan.steps[0].status = GeminiLiveTodoTaskStatus::Done;
     EXPECT_EQ(planAnswerText(plan, 2), "I drafted a 2-step plan for A blog. Start with Publish.");
+    plan.steps.push_back({.id = "c", .labelText = "Tell it"});
+    plan.activeStepID = "c"; // somebody has gone on there
+    EXPECT_EQ(planAnswerText(plan, 3), "I drafted a 3-step plan for A blog. Start with Tell it.");
+    for (auto& step : plan.steps) step.status = GeminiLiveTodoTaskStatus::Done;
+    EXPECT_EQ(planAnswerText(plan, 3), "I drafted a plan for A blog.");
 
     const ChallengeRecord challenge{
         .title = "Run", .totalDays = 30, .milestones = {{.milestoneNumber = 1, .title = "Walk"}}};

@@ -8,6 +8,8 @@ Json analysisStartedToolResponse();
 Json thinkingStartedToolResponse(GeminiLiveDeepThinkingIntent intent);
 // With the ids that the model tells its progress by.
 Json challengeStartedResponse(const ChallengeRecord& challenge);
+// For a call that belongs to an answer which nobody hears.
+Json ignoredToolResponse();
 // What came of a call that shows a plan; none when no plan is shown.
 Json planToolResponse(const std::optional<QString>& planText);
 Json toolErrorResponse(const QString& error);

@@ -344,7 +344,7 @@ void OpenAIRealtimeClient::handleFunctionCall(const Json& item)
         return searchWeb(callID, arguments);
     }
     const Json output = answerToolCall(tool, arguments, tell(), m_clock.now());
-    m_expectsToolAnswer |= !hasOnlyShown(tool, output);
+    m_expectsToolAnswer |= !hasOnlyShown(tool, output) && !tell().isOutputIgnored();
     sendFunctionCallOutput(callID, output);
 }
 

@@ -21,7 +21,7 @@ Json LiveTools::answer(const LiveToolRequest& request)
 
 Json LiveTools::take(const LiveDirective& directive)
 {
-    if (!m_conversation.acceptOutput()) return {};
+    if (!m_conversation.acceptOutput()) return ignoredToolResponse();
     const auto* plan = std::get_if<GeminiLiveTodoPlanDirective>(&directive);
     if (std::holds_alternative<GeminiLiveAdaptiveBarQuickActionsDirective>(directive))
         m_conversation.returnToListeningAfterNonSpokenOutput();
@@ -39,13 +39,21 @@ Json LiveTools::take(const LiveDirective& directive)
 
 Json LiveTools::take(const ChallengeMilestoneDirective& directive)
 {
-    if (m_conversation.isOutputIgnored()) return {}; // no answer to a request
+    if (m_conversation.isOutputIgnored()) return ignoredToolResponse(); // no answer to a request
     if (const auto* begun = std::get_if<ChallengeRecord>(&directive)) {
         ChallengeRecord challenge = *begun;
         challenge.id = idOf(challenge, m_challenges);
+        const auto known = m_challenges.record(challenge.id);
         m_challenges.startChallenge(challenge);
         m_display.showChallenge(challenge);
-        return challengeStartedResponse(*m_challenges.record(challenge.id));
+        Json answer = challengeStartedResponse(*m_challenges.record(challenge.id));
+        if (!known || !isCurrentWork(known->status)) return answer;
+        answer["result"] = "ignored";
+        answer["note"] = "This challenge is under way already and goes on as it was. Tell the user "
+                         "so, and call this again only when they ask for another challenge.";
+        answer["active_challenge"] = toJson(m_challenges.activeChallengeContextText());
+        answer["current_plan"] = toJson(m_display.planText());
+        return answer;
     }
     if (!m_challenges.activeChallenge())
         return toolErrorResponse("Challenge progress was not updated because none is active.");

@@ -446,6 +446,19 @@ TEST_F(SessionTest, PlanOfDeepThinkingIsOnlyTicked)
     EXPECT_TRUE(display.plan);
 }
 
+TEST_F(SessionTest, ACallOfAnAnswerThatNobodyHearsIsNotCalledDone)
+{
+    goLive();
+    session->setLivePaused(true);
+    const GeminiLiveTodoPlanDirective plan{
+        .plan = GeminiLiveTodoPlan{"Bake", {}, {{"a", "Mix", {}, {}}}}};
+    EXPECT_EQ(model().onToolCall(plan)["result"], "ignored");
+    EXPECT_EQ(
+        model().onToolCall(ChallengeRecord{.id = "run", .title = "Run"})["result"], "ignored");
+    EXPECT_FALSE(display.plan);
+    EXPECT_FALSE(challenges.activeChallenge());
+}
+
 TEST_F(SessionTest, ChallengeToolKeepsAPausedChallengesProgress)
 {
     goLive();
