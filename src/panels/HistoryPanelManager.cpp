@@ -53,7 +53,10 @@ Json HistoryPanelManager::state() const
 {
     const CompanionState& companion = m_services.companion.state();
     const CompanionMemory& memory = m_services.companion.memory();
-    Json projects = projectsSection(memory.projects, memory.atWork.selection(), canClear());
+    const auto isUnloaded = [&storage = m_services.companion.storage()](
+                                QUuid sessionID) { return storage.hasUnloadedMessages(sessionID); };
+    Json projects =
+        projectsSection(memory.projects, memory.atWork.selection(), canClear(), isUnloaded);
     Json questions = screenQuestionsSection(companion.screenQuestionHistoryEntries(),
         companion.activeScreenQuestionThreadID(), canClear());
     const Json isLoading = toJson(localized("Still loading"));

@@ -90,27 +90,31 @@ Json messageObject(const Message& message)
         {"metadataText", toJson(dateText(message.createdAt))}, {"copyableText", text}};
 }
 
-Json sessionObject(
-    const QuillfernProjectSession& session, std::vector<Message> messages, bool isCurrent)
+Json sessionObject(const QuillfernProjectSession& session, std::vector<Message> messages,
+    bool isCurrent, bool isUnloaded)
 {
     Json list = Json::array();
     for (const Message& message : inSequenceOrder(std::move(messages)))
         list.push_back(messageObject(message));
-    const QString metadata = localizedFormat("Updated %@ - %d %@",
-        {dateText(session.lastActivityAt), QString::number(list.size()),
-            localized(list.size() == 1 ? "message" : "messages")});
+    const QString date = dateText(session.lastActivityAt);
+    const QString metadata = isUnloaded
+        ? localizedFormat("Updated %@", {date})
+        : localizedFormat("Updated %@ - %d %@",
+              {date, QString::number(list.size()),
+                  localized(list.size() == 1 ? "message" : "messages")});
     return {{"id", toJson(session.id)}, {"titleText", toJson(session.title)},
         {"metadataText", toJson(metadata)}, {"isCurrent", isCurrent}, {"messages", list},
-        {"sortKey", secondsSince1970(session.lastActivityAt)}};
+        {"isLoading", isUnloaded}, {"sortKey", secondsSince1970(session.lastActivityAt)}};
 }
 
 Json projectObject(const QuillfernProject& project, const QuillfernProjectStore& store,
-    const std::optional<QuillfernProjectSelection>& atWork, MessagesBySession& messages)
+    const std::optional<QuillfernProjectSelection>& atWork, MessagesBySession& messages,
+    const std::function<bool(QUuid)>& isUnloaded)
 {
     Json sessions = Json::array();
     for (const auto& session : store.sessionsForProject(project.id))
-        sessions.push_back(sessionObject(
-            session, std::move(messages[session.id]), atWork && atWork->sessionID == session.id));
+        sessions.push_back(sessionObject(session, std::move(messages[session.id]),
+            atWork && atWork->sessionID == session.id, isUnloaded(session.id)));
     return {{"id", toJson(project.id)}, {"titleText", toJson(project.title)},
         {"summaryText", toJson(project.summary)},
         {"metadataText", toJson(localizedFormat("Updated %@", {dateText(project.updatedAt)}))},
@@ -173,13 +177,14 @@ Json planItemsState(const std::vector<QuillfernProjectPlanItem>& items)
 }
 
 Json projectsSection(const QuillfernProjectStore& store,
-    const std::optional<QuillfernProjectSelection>& atWork, bool canClear)
+    const std::optional<QuillfernProjectSelection>& atWork, bool canClear,
+    const std::function<bool(QUuid)>& isUnloaded)
 {
     MessagesBySession messages;
     for (const Message& message : store.messages()) messages[message.sessionID].push_back(message);
     Json entries = Json::array();
     for (const auto& project : store.activeProjects())
-        entries.push_back(projectObject(project, store, atWork, messages));
+        entries.push_back(projectObject(project, store, atWork, messages, isUnloaded));
 
     const auto sessionCount = std::ranges::count(
         store.sessions(), QuillfernProjectSessionStatus::Active, &QuillfernProjectSession::status);

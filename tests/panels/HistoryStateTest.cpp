@@ -53,7 +53,8 @@ TEST(DisplayTexts, ReadAsPeopleWriteThem)
 TEST(HistoryState, ProjectsWithTheirPlansSessionsAndMessages)
 {
     QuillfernProjectStore store;
-    EXPECT_EQ(projectsSection(store, std::nullopt, false),
+    const auto nothing = [](QUuid) { return false; };
+    EXPECT_EQ(projectsSection(store, std::nullopt, false, nothing),
         Json::parse(R"({"statusText": "No projects yet", "entries": [], "canClear": false})"));
 
     const auto first = store.addProject({.title = "Blog"}, morning,
@@ -79,7 +80,7 @@ TEST(HistoryState, ProjectsWithTheirPlansSessionsAndMessages)
 
     const QuillfernProjectSelection atWork{first.projectID, *store.selectedSessionID()};
     store.addProject({.title = "Selected"}, morning.addSecs(-1));
-    const Json section = projectsSection(store, atWork, true);
+    const Json section = projectsSection(store, atWork, true, nothing);
     EXPECT_EQ(section["statusText"], "2 projects - 3 sessions");
     EXPECT_EQ(section["canClear"], true);
     const Json& project = section["entries"][0];
@@ -111,6 +112,20 @@ TEST(HistoryState, ProjectsWithTheirPlansSessionsAndMessages)
         EXPECT_EQ(session["messages"][2]["metadataText"], toJson(morningText));
         EXPECT_EQ(session["messages"][4]["kindText"], "Plan update");
         EXPECT_EQ(session["messages"][4]["roleText"], "Quillfern");
+    }
+}
+
+TEST(HistoryState, SaysNothingOfMessagesThatAreStillToCome)
+{
+    QuillfernProjectStore store;
+    const auto place = store.addProject({.title = "Blog"}, morning);
+    for (const bool isUnloaded : {true, false}) {
+        const auto isMissing = [&](QUuid id) { return isUnloaded && id == place.sessionID; };
+        const Json session =
+            projectsSection(store, place, true, isMissing)["entries"][0]["sessions"][0];
+        EXPECT_EQ(session["isLoading"], isUnloaded);
+        EXPECT_EQ(session["metadataText"],
+            toJson("Updated " + morningText + (isUnloaded ? "" : " - 0 messages")));
     }
 }
 

@@ -49,6 +49,7 @@ const projectSession = (
     metadataText,
     isCurrent: number === 2,
     messages,
+    isLoading: !messages.length,
     sortKey: number,
 });
 

@@ -152,7 +152,7 @@ interface SessionProps {
 }
 
 function Session({ session, onDone }: SessionProps) {
-    const { id, isCurrent, messages, metadataText, titleText } = session;
+    const { id, isCurrent, isLoading, messages, metadataText, titleText } = session;
     const [isOpen, setIsOpen] = useState(isCurrent);
     const toggle = () => {
         setIsOpen(!isOpen);
@@ -175,7 +175,11 @@ function Session({ session, onDone }: SessionProps) {
                     {messages.map((message) => (
                         <Line key={message.id} message={message} onDone={onDone} />
                     ))}
-                    {!messages.length && <li class="small">{text("history.noMessages")}</li>}
+                    {!messages.length && (
+                        <li class="small">
+                            {text(isLoading ? "history.loading" : "history.noMessages")}
+                        </li>
+                    )}
                 </ol>
             )}
         </>

@@ -30,6 +30,7 @@ export interface ProjectSession {
     metadataText: string;
     isCurrent: boolean;
     messages: Message[];
+    isLoading: boolean;
     sortKey: number;
 }
 
