@@ -98,7 +98,7 @@ void print(const char* name, const std::vector<double>& times)
 }
 }
 
-int main(int argc, char** argv)
+void measure(int argc, char** argv)
 {
     QCoreApplication application(argc, argv);
     PrivateSoundServer server;
@@ -120,12 +120,12 @@ int main(int argc, char** argv)
         for (int round = 0; round < rounds; ++round) {
             const auto enqueued = Clock::now();
             playback.enqueueAudio(tone);
-            waitUntil([&] { return ear.isLoud.load(); });
+            mustCome(waitUntil([&] { return ear.isLoud.load(); }), "the sound");
             heardAfter.push_back(inMilliseconds(ear.lastChange.load() - enqueued));
             pause();
             const auto stopped = Clock::now();
             playback.stopPlayback();
-            waitUntil([&] { return !ear.isLoud; });
+            mustCome(waitUntil([&] { return !ear.isLoud; }), "silence");
             silentAfter.push_back(inMilliseconds(ear.lastChange.load() - stopped));
             pause();
         }
@@ -141,7 +141,7 @@ int main(int argc, char** argv)
         pause();
         listener.heard.reset();
         hiss.isOn = true;
-        waitUntil([&] { return listener.heard.has_value(); });
+        mustCome(waitUntil([&] { return listener.heard.has_value(); }), "the microphone");
         calledAfter.push_back(inMilliseconds(*listener.heard - hiss.begin.load()));
         hiss.isOn = false;
     }

@@ -16,6 +16,7 @@ using std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
 const QColor paper("#f1f0e9");
+const QString microphoneButton = "document.querySelector('.tool[aria-label=Pause]')";
 
 QColor colorAt(QPoint place)
 {
@@ -36,18 +37,16 @@ struct Bar : AdaptiveBarWindowStage {
         bar.change(reveal);
         session->start();
         run();
-        waitForPage(
-            shownPanel("adaptive-bar").host(), "document.querySelector('.tool[aria-pressed]')");
+        mustCome(
+            waitForPage(shownPanel("adaptive-bar").host(), microphoneButton), "the microphone");
     }
 };
 
-// The microphone's button is coloured while it is on.
+// The middle of the microphone is empty, and crossed out while the session is paused.
 double millisecondsToPixel(Bar& bar)
 {
     const QPoint button = shownPanel("adaptive-bar").panelGeometry().topLeft()
-        + pointOf(
-            shownPanel("adaptive-bar").host(), "document.querySelector('.tool[aria-pressed]')")
-        - QPoint(10, 10);
+        + pointOf(shownPanel("adaptive-bar").host(), microphoneButton);
     std::vector<double> times(31);
     for (double& time : times) {
         waitFor(200ms);
@@ -56,7 +55,7 @@ double millisecondsToPixel(Bar& bar)
         bar.bar.change([](AdaptiveBarState& state) {
             state.liveControl.isLivePaused = !state.liveControl.isLivePaused;
         });
-        waitUntil([&] { return colorAt(button) != before; });
+        mustCome(waitUntil([&] { return colorAt(button) != before; }), "the painted pixel");
         time = inMilliseconds(steady_clock::now() - start);
     }
     return medianOf(times);
@@ -138,7 +137,7 @@ double percentOfCore(std::chrono::seconds time)
 
 }
 
-int main(int argc, char** argv)
+void measure(int argc, char** argv)
 {
     const PrivateDisplay display(PrivateDisplay::WindowManager::Openbox);
     prepareWebPanels();

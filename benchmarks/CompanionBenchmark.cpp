@@ -40,7 +40,7 @@ double millisecondsOf(const std::function<void()>& step)
 }
 
 // The network and the model answer nothing here: this is what the program does by itself.
-int main(int argc, char** argv)
+void measure(int argc, char** argv)
 {
     const QCoreApplication application(argc, argv);
     LiveCompanionStage stage;
@@ -65,7 +65,7 @@ int main(int argc, char** argv)
             stage.run();
         }));
     }
-    if (companion.state().sessionHistoryEntries().size() != 10'010) return 1;
+    mustCome(companion.state().sessionHistoryEntries().size() == 10'010, "all sessions");
     std::printf("start of a session, median ms: %.1f\n", medianOf(starts));
     std::printf("end of a session, median ms: %.1f\n", medianOf(ends));
     std::printf("end of a session, worst ms: %.1f\n", *std::ranges::max_element(ends));

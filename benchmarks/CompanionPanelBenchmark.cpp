@@ -28,19 +28,19 @@ struct Panels : PanelStage {
     HistoryPanelManager history{panelServices()};
     ChallengePanelManager challenges{panelServices()};
     StartProjectPanelManager startProject{panelServices()};
-    OnboardingPanelManager onboarding{panelServices(), [] { }, [] { }, [] { }};
+    OnboardingPanelManager onboarding{
+        panelServices(), {.onCompleted = [] { }, .quit = [] { }, .quitAndReopen = [] { }}};
 };
 
 // Until the page has drawn a frame with its contents.
 void waitForFrame(const QString& surface)
 {
     WebPanelHost& host = shownPanel(surface).host();
-    if (!waitForPage(host, "document.querySelector('main')"))
-        throw std::runtime_error("The page stays empty");
+    mustCome(waitForPage(host, "document.querySelector('main')"), "the page");
     evaluate(host,
         "isDrawn = false;"
         "requestAnimationFrame(() => requestAnimationFrame(() => isDrawn = true)); 0");
-    waitForPage(host, "isDrawn");
+    mustCome(waitForPage(host, "isDrawn"), "its first frame");
 }
 
 double millisecondsToPanel(Panels& panels)
@@ -97,14 +97,14 @@ double megabytesOfBareViews()
 
 }
 
-int main(int argc, char** argv)
+void measure(int argc, char** argv)
 {
     const bool hasBareViews = argc == 2 && strcmp(argv[1], "--bare") == 0;
     const PrivateDisplay display(PrivateDisplay::WindowManager::Openbox);
     if (!hasBareViews) {
         QProcess bare;
         bare.start(QString::fromLocal8Bit(argv[0]), {"--bare"});
-        bare.waitForFinished();
+        mustCome(bare.waitForFinished() && !bare.exitCode(), "the bare web views");
         printf("%s", bare.readAllStandardOutput().constData());
     }
 
@@ -113,7 +113,7 @@ int main(int argc, char** argv)
     QApplication application(argc, argv);
     if (hasBareViews) {
         printf("memory with five bare web views: %.0f MB\n", megabytesOfBareViews());
-        return 0;
+        return;
     }
 
     Panels panels;

@@ -210,7 +210,7 @@ void measureDelay()
 
 }
 
-int main(int argc, char** argv)
+void measure(int argc, char** argv)
 {
     QCoreApplication application(argc, argv);
     tellPercentage("commands understood", listen(commands), isUnderstood);

@@ -1,3 +1,4 @@
+#include "Measuring.h"
 // How much of what people say who don't know its rules the local service serves, typed and in
 // voices of flite, and whether it keeps still at denials. The error output, which ./bench hides,
 // tells what went wrong. Arguments name other files of wordings.
@@ -65,7 +66,7 @@ void measure(const QString& name)
 
 }
 
-int main(int argc, char** argv)
+void measure(int argc, char** argv)
 {
     QCoreApplication application(argc, argv);
     const QStringList names = QCoreApplication::arguments().mid(1);

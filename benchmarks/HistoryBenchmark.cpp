@@ -70,14 +70,14 @@ double longestFrame(WebPanelHost& host)
         isDone = false;
         requestAnimationFrame(scroll);
     })(), 0)");
-    waitForPage(host, "isDone");
+    mustCome(waitForPage(host, "isDone"), "the end of the list");
     return evaluate(host, "Math.max(...frames.slice(1).map((time, index) => time - frames[index]))")
         .toDouble();
 }
 
 }
 
-int main(int argc, char** argv)
+void measure(int argc, char** argv)
 {
     const PrivateDisplay display(PrivateDisplay::WindowManager::Openbox);
     qputenv("QT_QPA_PLATFORM", "xcb");
@@ -92,18 +92,19 @@ int main(int argc, char** argv)
     SampleController sample;
     WebPanelHost other(stage.engine, "sample", sample.page);
     other.load();
-    waitForPage(other, "document.querySelector('.panel')");
+    mustCome(waitForPage(other, "document.querySelector('.panel')"), "the first page");
 
     HistoryPanelManager history(stage.panelServices());
     application.longestStep = 0;
     const auto start = std::chrono::steady_clock::now();
     history.show(HistoryPanelTab::SessionHistory);
     WebPanelHost& host = historyPage();
-    waitForPage(host, "document.querySelector('[aria-setsize=\"10000\"]')");
+    mustCome(
+        waitForPage(host, "document.querySelector('[aria-setsize=\"10000\"]')"), "the sessions");
     evaluate(host,
         "isDrawn = false;"
         "requestAnimationFrame(() => requestAnimationFrame(() => isDrawn = true)); 0");
-    waitForPage(host, "isDrawn");
+    mustCome(waitForPage(host, "isDrawn"), "the first frame");
     printf("history to its first frame: %.0f ms\n",
         inMilliseconds(std::chrono::steady_clock::now() - start));
     printf("longest step on the main thread meanwhile: %.1f ms\n", application.longestStep);

@@ -7,8 +7,18 @@
 
 #include <algorithm>
 #include <chrono>
+#include <stdexcept>
 #include <sys/resource.h>
 #include <vector>
+
+// What such a program does. It fails, and says why, where an exception leaves this.
+void measure(int argc, char** argv);
+
+// For each wait: a figure that follows one in vain would be wrong.
+inline void mustCome(bool hasCome, const char* what)
+{
+    if (!hasCome) throw std::runtime_error(std::string("Waited in vain for ") + what);
+}
 
 inline double medianOf(std::vector<double> values)
 {

@@ -1,3 +1,4 @@
+#include "Measuring.h"
 #include "OwnProcesses.h"
 #include "support/PrivateDisplay.h"
 #include "support/SamplePanel.h"
@@ -24,7 +25,9 @@ struct Panel {
     // When the page first showed something, as Chromium tells it.
     double firstPaint()
     {
-        waitForPage(window.host(), "performance.getEntriesByName('first-contentful-paint').length");
+        mustCome(waitForPage(window.host(),
+                     "performance.getEntriesByName('first-contentful-paint').length"),
+            "the first paint");
         return evaluate(window.host(),
             "performance.timeOrigin"
             " + performance.getEntriesByName('first-contentful-paint')[0].startTime")
@@ -44,7 +47,7 @@ double millisecondsToFirstPanel(const QString& program)
         QProcess process;
         const double start = millisecondsSince1970();
         process.start(program, {paintOnly});
-        process.waitForFinished();
+        mustCome(process.waitForFinished() && !process.exitCode(), "the first panel");
         time = process.readAllStandardOutput().toDouble() - start;
     }
     std::ranges::sort(times);
@@ -72,7 +75,7 @@ double millisecondsToHandler(Panel& panel)
         evaluate(host, "window.received = 0");
         const double start = millisecondsSince1970();
         panel.controller.page.sendNow();
-        waitForPage(host, "received");
+        mustCome(waitForPage(host, "received"), "the state in the page");
         time = evaluate(host, "received").toDouble() - start;
     }
     std::ranges::sort(times);
@@ -88,7 +91,7 @@ void rest(int seconds)
 
 }
 
-int main(int argc, char** argv)
+void measure(int argc, char** argv)
 {
     std::optional<PrivateDisplay> display;
     const bool paintsOnly = argc == 2 && strcmp(argv[1], paintOnly) == 0;
@@ -105,7 +108,7 @@ int main(int argc, char** argv)
     const double painted = panel.firstPaint();
     if (paintsOnly) {
         printf("%f\n", painted);
-        return 0;
+        return;
     }
 
     printf(

@@ -54,12 +54,12 @@ void measure(QuillfernLiveProvider provider, const char* name)
     const auto speak = [&] {
         peer.received.clear();
         client->sendAudio(heard);
-        waitUntil([&] { return !peer.received.empty(); });
+        mustCome(waitUntil([&] { return !peer.received.empty(); }), "the sound at the provider");
     };
     const auto answer = [&] {
         const int before = ear.chunks;
         peer.say(isGemini ? geminiFrame : openAIFrame);
-        waitUntil([&] { return ear.chunks > before; });
+        mustCome(waitUntil([&] { return ear.chunks > before; }), "the model's voice");
     };
     std::printf("%s, microphone chunk to the other side, median ms: %.3f\n", name,
         medianMilliseconds(speak));
@@ -77,7 +77,7 @@ void measure(QuillfernLiveProvider provider, const char* name)
 
 }
 
-int main(int argc, char** argv)
+void measure(int argc, char** argv)
 {
     const QCoreApplication application(argc, argv);
     measure(QuillfernLiveProvider::Gemini, "Gemini");

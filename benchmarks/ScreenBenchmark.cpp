@@ -64,7 +64,7 @@ void measureIdleSession(const ScreenCaptureApplicationVisibilitySettings& settin
         bool hasFrame = false;
     } listener;
     runTask([&](std::stop_token stop) { return streamer.start(listener, stop); });
-    waitUntil([&] { return listener.hasFrame; });
+    mustCome(waitUntil([&] { return listener.hasFrame; }), "a picture of the screen");
     const double all = processorSeconds(RUSAGE_SELF);
     const double main = processorSeconds(RUSAGE_THREAD);
     waitFor(10s);
@@ -74,7 +74,7 @@ void measureIdleSession(const ScreenCaptureApplicationVisibilitySettings& settin
 
 }
 
-int main(int argc, char** argv)
+void measure(int argc, char** argv)
 {
     QCoreApplication application(argc, argv);
     const PrivateDisplay display(PrivateDisplay::WindowManager::Openbox, "1920x1080x24");

@@ -165,19 +165,17 @@ void measureStop()
     for (int round = 0; round < 20; ++round) {
         peer.received.clear();
         session.start();
-        waitUntil([&] { return !peer.received.empty(); });
+        mustCome(waitUntil([&] { return !peer.received.empty(); }), "the setup");
         peer.confirmSetup();
-        if (!waitUntil([&] { return session.state().isConnected(); })) {
-            std::printf("not connected: %s\n", qPrintable(session.state().status().message));
-            return;
-        }
+        mustCome(waitUntil([&] { return session.state().isConnected(); }), "the session");
         peer.say({{"serverContent", {{"modelTurn", {{"parts", Json::array({speech})}}}}}});
-        waitUntil([&] {
+        mustCome(waitUntil([&] {
             return session.state().interactionPhase() == GeminiLiveInteractionPhase::Speaking;
-        });
+        }),
+            "the voice");
         times.push_back(millisecondsOf([&] {
             session.stop();
-            waitUntil([&] { return peer.openSockets == 0; });
+            mustCome(waitUntil([&] { return peer.openSockets == 0; }), "the closed socket");
         }));
     }
     std::printf("stop to everything closed, median ms: %.1f\n", medianOf(times));
@@ -186,7 +184,7 @@ void measureStop()
 
 }
 
-int main(int argc, char** argv)
+void measure(int argc, char** argv)
 {
     const QCoreApplication application(argc, argv);
     measureSecond("speech both ways", Talk::Both);

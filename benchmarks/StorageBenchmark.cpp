@@ -74,7 +74,7 @@ void fill(CompanionStage& program)
 
 }
 
-int main(int argc, char** argv)
+void measure(int argc, char** argv)
 {
     MeasuringApplication application(argc, argv);
     const QTemporaryDir folder;
@@ -85,13 +85,13 @@ int main(int argc, char** argv)
         session = service.signIn().newSession("ada@example.org");
         CompanionStage program(QUrl(QString("http://127.0.0.1:%1").arg(service.listen(0))));
         program.signIn(session);
-        program.waitUntilLoaded();
+        mustCome(program.waitUntilLoaded(), "the empty service");
         fill(program);
     }
 
     QProcess service;
     service.start(SERVICE, {"--port", "0", "--data", store});
-    service.waitForReadyRead();
+    mustCome(service.waitForReadyRead(), "the service");
     const QString address =
         QString::fromUtf8(service.readAllStandardOutput()).section(' ', -1).trimmed();
 
@@ -118,7 +118,8 @@ int main(int argc, char** argv)
         program.finish();
         ends.push_back(inMilliseconds(std::chrono::steady_clock::now() - start));
         longestEnd = std::max(longestEnd, application.longestStep);
-        if (program.memory.sessionHistory.entries().size() != std::size_t(10'001 + run)) return 1;
+        mustCome(program.memory.sessionHistory.entries().size() == std::size_t(10'001 + run),
+            "all sessions");
     }
     std::printf("loading 10,000 sessions and 200 projects: %.0f ms\n", medianOf(loads));
     std::printf("longest step of the main loop meanwhile: %.1f ms\n", longestLoad);
@@ -127,5 +128,4 @@ int main(int argc, char** argv)
 
     service.terminate();
     service.waitForFinished();
-    return 0;
 }

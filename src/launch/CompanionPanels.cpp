@@ -9,8 +9,10 @@ CompanionPanels::CompanionPanels(
           {.showOnboarding = [this](OnboardingStep step) { showOnboarding(step); },
               .showHistory = [this](HistoryPanelTab tab) { m_history.show(tab); },
               .showChallenges = [this] { m_challenges.show(); }})
-    , m_onboarding(
-          m_services, [this] { m_menuBar.showPanel(); }, services.quit, std::move(quitAndReopen))
+    , m_onboarding(m_services,
+          {.onCompleted = [this] { m_menuBar.showPanel(); },
+              .quit = services.quit,
+              .quitAndReopen = std::move(quitAndReopen)})
     , m_startProject(m_services)
     , m_history(m_services)
     , m_challenges(m_services)

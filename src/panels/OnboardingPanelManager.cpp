@@ -7,9 +7,7 @@
 using namespace std::chrono_literals;
 using Step = OnboardingStep;
 
-OnboardingPanelManager::OnboardingPanelManager(const PanelServices& services,
-    std::function<void()> onCompleted, std::function<void()> quit,
-    std::function<void()> quitAndReopen)
+OnboardingPanelManager::OnboardingPanelManager(const PanelServices& services, const Ways& ways)
     : m_services(services)
     , m_page(
           "onboarding/state", [this] { return toJson(pageState()); }, services.appearance,
@@ -22,8 +20,8 @@ OnboardingPanelManager::OnboardingPanelManager(const PanelServices& services,
         m_completion.finishOnboarding(OnboardingCompletionHandoff::FirstProject);
     };
     m_completion.onFinished = [this] { closePanel(); };
-    m_completion.onCompleted = std::move(onCompleted);
-    answerPage(std::move(quit), std::move(quitAndReopen));
+    m_completion.onCompleted = ways.onCompleted;
+    answerPage(ways);
 
     const CompanionState& companion = services.companion.state();
     const BetaAccessManager& account = services.account;
@@ -143,8 +141,7 @@ bool OnboardingPanelManager::isAskingForPermissions() const
 
 // What the page asks for
 
-void OnboardingPanelManager::answerPage(
-    std::function<void()> quit, std::function<void()> quitAndReopen)
+void OnboardingPanelManager::answerPage(const Ways& ways)
 {
     m_contentHeight.follow(
         m_page,
@@ -176,8 +173,8 @@ void OnboardingPanelManager::answerPage(
         m_firstProject.forgetChoice();
         m_completion.finishOnboarding(OnboardingCompletionHandoff::BrowseTemplates);
     });
-    on("quit", std::move(quit));
-    on("quitAndReopen", std::move(quitAndReopen));
+    on("quit", ways.quit);
+    on("quitAndReopen", ways.quitAndReopen);
 
     m_page.on("requestPermission", [this](const Json& payload) {
         requestPermission(textIn(payload, "kind").value_or(QString()));

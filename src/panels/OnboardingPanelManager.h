@@ -9,10 +9,13 @@
 // sign-in, whether its panel is open or not.
 class OnboardingPanelManager {
 public:
-    // `onCompleted` is called when onboarding ends without a session, `quitAndReopen` when the
-    // program has to start anew.
-    OnboardingPanelManager(const PanelServices& services, std::function<void()> onCompleted,
-        std::function<void()> quit, std::function<void()> quitAndReopen);
+    // What leads elsewhere
+    struct Ways {
+        std::function<void()> onCompleted; // without a session
+        std::function<void()> quit;
+        std::function<void()> quitAndReopen; // where the program has to start anew
+    };
+    OnboardingPanelManager(const PanelServices& services, const Ways& ways);
 
     // Without a step, at the one where the user was. While the panel gives way to the first
     // session it is left alone.
@@ -25,7 +28,7 @@ public:
     void movePanelAside();
 
 private:
-    void answerPage(std::function<void()> quit, std::function<void()> quitAndReopen);
+    void answerPage(const Ways& ways);
     void moveForward();
     void moveBack();
     void requestPermission(const QString& kind);

@@ -52,16 +52,17 @@ protected:
         stage.companion = nullptr;
         stage.companion = std::make_unique<CompanionManager>(services);
         stage.confirmsAtOnce = false;
-        onboarding.emplace(
-            PanelServices{.companion = *stage.companion,
-                .account = *stage.account,
-                .engine = engine,
-                .appearance = appearance,
-                .analytics = stage.analytics,
-                .notifications = stage.notifications,
-                .settings = stage.settings,
-                .clock = stage.clock},
-            [this] { ++completed; }, [this] { ++quits; }, [this] { ++relaunched; });
+        onboarding.emplace(PanelServices{.companion = *stage.companion,
+                               .account = *stage.account,
+                               .engine = engine,
+                               .appearance = appearance,
+                               .analytics = stage.analytics,
+                               .notifications = stage.notifications,
+                               .settings = stage.settings,
+                               .clock = stage.clock},
+            OnboardingPanelManager::Ways{.onCompleted = [this] { ++completed; },
+                .quit = [this] { ++quits; },
+                .quitAndReopen = [this] { ++relaunched; }});
         stage.run();
     }
 
