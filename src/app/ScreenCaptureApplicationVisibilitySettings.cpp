@@ -1,5 +1,6 @@
 #include "ScreenCaptureApplicationVisibilitySettings.h"
 
+#include "LibreOffice.h"
 #include "UserDefaultsKeyCatalog.h"
 #include "base/Localized.h"
 #include "base/Text.h"
@@ -27,14 +28,10 @@ QStringList normalizedBundleIdentifiers(const QStringList& identifiers)
     return normalized;
 }
 
-// LibreOffice is one application to GTK, under another name to Qt 6, and to Qt 5 one for each kind
-// of document.
 bool isOtherNameOf(const QString& one, const QString& other)
 {
-    const auto isWhole = [](const QString& name) {
-        return name == "org.libreoffice" || name == "soffice";
-    };
-    return isWhole(one) && (isWhole(other) || other.startsWith("libreoffice-"));
+    using namespace LibreOffice;
+    return isWhole(one) && (isWhole(other) || isPart(other));
 }
 
 }

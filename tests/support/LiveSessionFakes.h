@@ -47,7 +47,7 @@ public:
         log << "frame";
         frames << jpeg;
     }
-    void forgetVideoFrame() override { log << "no frame"; }
+    void forgetScreen() override { log << "no frame"; }
     void sendText(const QString& text) override { texts << text; }
 
     QuillfernLiveClientListener& events() const { return listener(); }

@@ -35,6 +35,15 @@ bool selectKind(
     return true;
 }
 
+// It stays open while there is nothing of another kind.
+void openSurface(AdaptiveBarState& state, Tab tab)
+{
+    state.content.selectedSurface = tab;
+    state.content.unreadSurfaceTabs.erase(tab);
+    state.content.userSelectedSurface = true;
+    state.selectedSurfaceContentKind = currentSurfaceContentKind(state);
+}
+
 }
 
 void reveal(AdaptiveBarState& state)
@@ -54,10 +63,7 @@ void selectCurrentSurface(AdaptiveBarState& state, SurfaceSelection selection)
 
 void selectSurfaceByUser(AdaptiveBarState& state, Tab tab)
 {
-    state.content.selectedSurface = tab;
-    state.content.unreadSurfaceTabs.erase(tab);
-    state.content.userSelectedSurface = true;
-    state.selectedSurfaceContentKind = currentSurfaceContentKind(state);
+    openSurface(state, tab);
     state.isAskedOnPlan = false;
 }
 
@@ -196,12 +202,10 @@ void updateLiveTranscriptEntries(
     selectCurrentSurface(state);
     // Now shows what was said last, the plan doesn't.
     if (!isAnswer || state.content.selectedSurface != Tab::Plan) return;
-    if (state.isAskedOnPlan) {
-        selectSurfaceByUser(state, Tab::Transcript);
-        state.isAskedOnPlan = true; // the plan may still change
-    } else {
+    if (state.isAskedOnPlan)
+        openSurface(state, Tab::Transcript);
+    else
         state.content.unreadSurfaceTabs.insert(Tab::Transcript);
-    }
 }
 
 void setTranscriptExpanded(AdaptiveBarState& state, bool isExpanded)

@@ -28,7 +28,7 @@ public:
     void sendVoiceStopped(std::chrono::milliseconds) override { } // the provider keeps count
     bool isReadyForVideoFrame() const override;
     void sendVideoFrame(const QByteArray& jpeg) override;
-    void forgetVideoFrame() override { m_screenContext.clear(); } // no frame is kept
+    void forgetScreen() override { m_screenContext.clear(); } // no frame is kept
     void sendText(const QString& text) override;
 
 private:

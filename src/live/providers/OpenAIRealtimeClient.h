@@ -29,7 +29,7 @@ public:
     bool isReadyForVideoFrame() const override { return true; }
     // Only the latest frame is kept, and sent when it can help the model.
     void sendVideoFrame(const QByteArray& jpeg) override;
-    void forgetVideoFrame() override { m_latestFrame.clear(); }
+    void forgetScreen() override { m_latestFrame.clear(); }
     void sendText(const QString& text) override;
 
 private:

@@ -106,7 +106,7 @@ public:
     virtual bool isReadyForVideoFrame() const = 0;
     virtual void sendVideoFrame(const QByteArray& jpeg) = 0;
     // One that is kept here may show what is no longer to be seen, and so may a window's title.
-    virtual void forgetVideoFrame() = 0;
+    virtual void forgetScreen() = 0;
     virtual void sendText(const QString& text) = 0;
 
 protected:

@@ -35,7 +35,7 @@ void LiveScreenSharing::forgetFrame()
 {
     m_waiting.cancel();
     m_latestFrame = std::nullopt;
-    if (m_conversation.client()) m_conversation.client()->forgetVideoFrame();
+    if (m_conversation.client()) m_conversation.client()->forgetScreen();
     m_state.sharedScreenDebugInfo.set(std::nullopt);
     m_state.hasCurrentScreenAnalysisFrame.set(false);
 }

@@ -104,7 +104,7 @@ TEST_F(GeminiLiveClientTest, TellsOfTheScreenWithTheTextThatFollowsOrWhileTheUse
         sentInputs(), Events({"activityStart", screen.toStdString(), "hello", "activityEnd"}));
 
     client->sendText(screen);
-    client->forgetVideoFrame(); // the user has hidden the application
+    client->forgetScreen(); // the user has hidden the application
     client->sendText("hello");
     EXPECT_EQ(sentInputs(), Events({"activityStart", "hello", "activityEnd"}));
 }

@@ -106,7 +106,7 @@ TEST_F(OpenAIRealtimeClientTest, ShowsTheScreenWhereItHelps)
             "message [quillfern screen snapshot] Latest visible screen context for the current "
             "user turn. Reason: hands-free speech started. Do not answer this item by itself."
                 + frame}));
-    client->forgetVideoFrame();
+    client->forgetScreen();
     hear(speechStarted);
     EXPECT_EQ(sentTypes(), Events());
 }

@@ -1,6 +1,7 @@
 #include "VisibleWindows.h"
 
 #include "WindowQueries.h"
+#include "app/LibreOffice.h"
 
 #include <QCoreApplication>
 #include <QFile>
@@ -55,12 +56,8 @@ bool isInputPanelOfPlasma(xcb_connection_t* connection, xcb_window_t window)
 // the last documents. What has no document's name, but isn't for another window, is a presentation.
 bool isForAnyDocument(const std::set<QString>& names, bool isDialog)
 {
-    const auto isStartCentre = [](const QString& name) { return name.endsWith("-startcenter"); };
-    const auto isOfWholeSuite = [](const QString& name) {
-        return name.startsWith("soffice", Qt::CaseInsensitive) || name.startsWith("LibreOffice");
-    };
-    return std::ranges::any_of(names, isStartCentre)
-        || (isDialog && !names.empty() && std::ranges::all_of(names, isOfWholeSuite));
+    return std::ranges::any_of(names, LibreOffice::isStartCentre)
+        || (isDialog && !names.empty() && std::ranges::all_of(names, LibreOffice::isOfNoKind));
 }
 
 }
@@ -149,8 +146,7 @@ std::set<QString> VisibleWindows::identifiersOf(xcb_window_t window)
     const bool isDialog = chain.size() > 1 && !isPopupMenu(m_connection, window);
     if (hidesSelected && isForAnyDocument(identifiers, isDialog))
         for (const QString& hidden : m_visibility.selected)
-            if (hidden.contains("libreoffice", Qt::CaseInsensitive) || hidden == "soffice")
-                identifiers.insert(hidden);
+            if (LibreOffice::isAny(hidden)) identifiers.insert(hidden);
     const auto isInstalled = [this](const QString& identifier) {
         const auto [known, isNew] = m_areInstalled.try_emplace(identifier);
         if (isNew) known->second = m_installed.withIdentifier(identifier).has_value();
