@@ -3,6 +3,7 @@
 #include <QDir>
 #include <QFile>
 
+#include <ctime>
 #include <functional>
 #include <numeric>
 #include <unistd.h>
@@ -28,17 +29,17 @@ inline std::vector<QString> ownProcesses()
     return processes;
 }
 
-inline double sumOverProcesses(const std::function<double(const QString& folder)>& value)
+inline double sumOverProcesses(const std::function<double(const QString& process)>& value)
 {
     const auto processes = ownProcesses();
     return std::accumulate(processes.begin(), processes.end(), 0.0,
-        [&](double sum, const QString& process) { return sum + value("/proc/" + process); });
+        [&](double sum, const QString& process) { return sum + value(process); });
 }
 
 inline double megabytes()
 {
-    return sumOverProcesses([](const QString& folder) {
-        QFile file(folder + "/smaps_rollup");
+    return sumOverProcesses([](const QString& process) {
+        QFile file("/proc/" + process + "/smaps_rollup");
         if (!file.open(QIODevice::ReadOnly)) return 0.0;
         const QByteArray rollup = file.readAll();
         const QByteArray shared = rollup.mid(rollup.indexOf("Pss:") + 4);
@@ -46,17 +47,14 @@ inline double megabytes()
     });
 }
 
-// To the nanosecond: an idle panel needs less than a tick of the usual counter.
+// To the nanosecond, for an idle panel needs less than a tick of the usual counter, and with the
+// threads that have ended.
 inline double processorSecondsOfAll()
 {
-    return sumOverProcesses([](const QString& folder) {
-        double nanoseconds = 0;
-        const QDir tasks(folder + "/task");
-        for (const QString& task : tasks.entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
-            QFile file(tasks.filePath(task + "/schedstat"));
-            if (file.open(QIODevice::ReadOnly))
-                nanoseconds += file.readAll().split(' ')[0].toDouble();
-        }
-        return nanoseconds / 1e9;
+    return sumOverProcesses([](const QString& process) {
+        clockid_t clock;
+        timespec time{};
+        if (clock_getcpuclockid(process.toInt(), &clock) == 0) clock_gettime(clock, &time);
+        return double(time.tv_sec) + double(time.tv_nsec) / 1e9;
     });
 }

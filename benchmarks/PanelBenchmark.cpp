@@ -6,7 +6,7 @@
 
 #include <QApplication>
 
-#include <algorithm>
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -50,8 +50,7 @@ double millisecondsToFirstPanel(const QString& program)
         mustCome(process.waitForFinished() && !process.exitCode(), "the first panel");
         time = process.readAllStandardOutput().toDouble() - start;
     }
-    std::ranges::sort(times);
-    return times[times.size() / 2];
+    return medianOf(times);
 }
 
 double millisecondsToHandler(Panel& panel)
@@ -78,15 +77,7 @@ double millisecondsToHandler(Panel& panel)
         mustCome(waitForPage(host, "received"), "the state in the page");
         time = evaluate(host, "received").toDouble() - start;
     }
-    std::ranges::sort(times);
-    return times[times.size() / 2];
-}
-
-void rest(int seconds)
-{
-    QEventLoop loop;
-    QTimer::singleShot(seconds * 1000, &loop, &QEventLoop::quit);
-    loop.exec();
+    return medianOf(times);
 }
 
 }
@@ -111,20 +102,18 @@ void measure(int argc, char** argv)
         return;
     }
 
-    printf(
-        "state message of 100 KB to the page's handler: %.1f ms\n", millisecondsToHandler(panel));
-
-    panel.window.host().sendMessage("sample/state", {{"steps", Json::array()}});
-    rest(3);
+    waitFor(3s);
     printf("memory with one panel: %.0f MB\n", megabytes());
     const double before = processorSecondsOfAll();
-    rest(5);
+    waitFor(5s);
     printf("processor while idle with a panel open: %.2f %%\n",
         (processorSecondsOfAll() - before) / 5 * 100);
 
     std::vector<std::unique_ptr<Panel>> others;
     for (int count = 0; count < 4; ++count)
         others.emplace_back(std::make_unique<Panel>(engine))->firstPaint();
-    rest(3);
+    waitFor(3s);
     printf("memory with five panels: %.0f MB\n", megabytes());
+    printf(
+        "state message of 100 KB to the page's handler: %.1f ms\n", millisecondsToHandler(panel));
 }
