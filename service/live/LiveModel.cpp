@@ -40,12 +40,15 @@ PlanText planOf(const QString& title, const std::vector<TopicStep>& steps)
     return plan;
 }
 
+// Where a plan is told, a detail stands behind a dash, too.
+QString nameBeforeDash(const PlanText::Task& step) { return step.label.section(" - ", 0, 0); }
+
 // The plan as the bar shows it from now on. Where a step was removed another one has come into
 // sight: below an open one, above one that is done.
 PlanText withStepsInSight(const PlanText& plan, PlanText seen)
 {
-    using Task = PlanText::Task;
-    const auto known = std::ranges::search(seen.tasks, plan.tasks, {}, &Task::label, &Task::label);
+    const auto known =
+        std::ranges::search(seen.tasks, plan.tasks, {}, nameBeforeDash, nameBeforeDash);
     if (known.empty()) return plan;
     for (auto above = seen.tasks.begin(); above != known.begin(); ++above) above->status = "done";
     std::ranges::copy(plan.tasks, known.begin());
@@ -103,7 +106,14 @@ void LiveModel::prepare(const QString& instructions, std::set<QString> tools)
     m_earlierPlan = PlanText::in(earlierWork);
     m_earlierProject = // the last one has the plan
         earlierWork.section("They worked on \"", -1).section("\", last on ", 0, 0);
-    goOnWithChallenge(instructions);
+    if (const QString id = lineAfter("- challengeID: ", instructions); !id.isEmpty()) {
+        m_challengeID = id;
+        m_challengeTitle = lineAfter("- Title: \"", instructions).section('"', 0, 0);
+        m_challengeSteps.clear();
+    }
+    static const QRegularExpression openStep("\\[pending\\] id=(\\S+) — (.*)");
+    for (const auto& match : openStep.globalMatch(instructions))
+        m_challengeSteps.push_back({match.captured(1), match.captured(2), {}, "pending"});
 }
 
 std::vector<const char*> LiveModel::phrases() { return Wish::patterns(); }
@@ -149,14 +159,8 @@ QString LiveModel::speechAfter(const LiveTurn& turn, const std::vector<Json>& re
             speech = tool == "web_search" ? "I could not search the web." : "That did not work.";
             if (tool == "draft_or_update_plan") m_change = m_changeBefore;
         }
-        const QString id = textOf(response, "challenge_id");
-        if (!id.isEmpty() && textOf(response, "result") == "ignored") {
-            goOnWithChallenge(textOf(response, "active_challenge"));
-            m_plan = PlanText::in(textOf(response, "current_plan"));
-            speech = "This challenge is under way already. " + whatNext();
-            continue;
-        }
-        if (!id.isEmpty()) beginChallenge(id, turn.calls[index].arguments);
+        if (const QString id = textOf(response, "challenge_id"); !id.isEmpty())
+            beginChallenge(id, turn.calls[index].arguments);
         // What the bar shows counts: behind the last step of a checkpoint comes the next one.
         if (const auto shown = PlanText::in(textOf(response, "current_plan")); shown.current()) {
             const QString next = shown.current()->label;
@@ -171,18 +175,6 @@ QString LiveModel::speechAfter(const LiveTurn& turn, const std::vector<Json>& re
             speech = "I found \"" + textOf(sources[0], "title") + "\".";
     }
     return speech;
-}
-
-void LiveModel::goOnWithChallenge(const QString& progress)
-{
-    if (const QString id = lineAfter("- challengeID: ", progress); !id.isEmpty()) {
-        m_challengeID = id;
-        m_challengeTitle = lineAfter("- Title: \"", progress).section('"', 0, 0);
-        m_challengeSteps.clear();
-    }
-    static const QRegularExpression openStep("\\[pending\\] id=(\\S+) — (.*)");
-    for (const auto& match : openStep.globalMatch(progress))
-        m_challengeSteps.push_back({match.captured(1), match.captured(2), {}, "pending"});
 }
 
 void LiveModel::beginChallenge(const QString& id, const Json& challenge)
@@ -556,7 +548,8 @@ const std::vector<LiveModel::MessageRule> LiveModel::messageRules = {
             const auto change = std::exchange(model.m_change, std::nullopt);
             // Of a long plan the bar may show other finished steps.
             const bool isThatChange = change && change->plan.title == title
-                && std::ranges::count(steps, change->plan.current()->label, &TopicStep::label) > 0;
+                && std::ranges::count(
+                    steps, nameBeforeDash(*change->plan.current()), &TopicStep::label);
             model.m_plan = planOf(title, steps);
             if (isThatChange)
                 model.m_plan = withStepsInSight(change->plan.shown(), std::move(model.m_plan));

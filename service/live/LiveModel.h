@@ -37,7 +37,6 @@ private:
     LiveTurn showPlan(const QString& speech);
     LiveTurn changePlan(const Wish& wish, const QString& question);
     void beginChallenge(const QString& id, const Json& challenge);
-    void goOnWithChallenge(const QString& progress); // as the program tells it
     LiveTurn finishChallengeStep();
     LiveTurn search(const QString& query);
     LiveTurn showCard(const TopicStep& step);

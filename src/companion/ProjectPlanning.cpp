@@ -53,12 +53,14 @@ Task<ProjectIntakeTurnResult> ProjectPlanning::requestProjectIntake(
 
 void ProjectPlanning::endRefusedSignIn(const std::exception& error)
 {
+    BetaAccessManager& account = m_services.account;
+    if (!isSignInLost(error) || account.isValidating()) return; // they are signing in again
     // Where nobody is signed in, a refused renewal has signed them out already.
-    const auto userID = m_services.account.storedUserID();
-    if (!isSignInLost(error) || (userID && userID != m_askingUserID)) return;
+    const auto userID = account.storedUserID();
+    if (userID && userID != m_askingUserID) return;
     const QString message = projectPlanFailureMessage(error);
     onSignInLost();
-    m_services.account.signOut(message, BetaAccessManager::Email::Keep);
+    account.signOut(message, BetaAccessManager::Email::Keep);
 }
 
 std::optional<ProjectPlanAppliedSummary> ProjectPlanning::applyProjectPlanResult(

@@ -228,8 +228,11 @@ TEST_F(ConversationTest, WhatIsSaidOfALongPlanIsWhatHappened)
             "Well done. Next: Lunges."}});
     follow(*stage, steps("Read Dune - part 1, Read Dune - part 2", 1),
         {{"Done", "Read Dune - part 1*, Read Dune - part 2*"},
-            {"Add a step: read Emma", "Read Dune - part 1*, Read Dune - part 2*, Read Emma",
-                "I added \"Read Emma\"."}});
+            {"Add a step: read Emma - part 1",
+                "Read Dune - part 1*, Read Dune - part 2*, Read Emma - part 1",
+                "I added \"Read Emma - part 1\"."},
+            {"Done", "Read Dune - part 1*, Read Dune - part 2*, Read Emma - part 1*",
+                "Well done, that was the last step."}});
 }
 
 TEST_F(ConversationTest, TheNextUserFindsNothing)

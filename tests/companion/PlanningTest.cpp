@@ -238,6 +238,10 @@ TEST_F(PlanningTest, ARefusedSignInEndsOnlyForWhoAsked)
     planning.endRefusedSignIn(refusal);
     EXPECT_TRUE(stage->account->isGoogleSignedIn());
     stage->settings.set("betaAccessUserID", user);
+    stage->account->signInWithGoogle();
+    planning.endRefusedSignIn(refusal);
+    EXPECT_TRUE(stage->account->isGoogleSignedIn());
+    stage->account->cancelSignIn();
     planning.endRefusedSignIn(refusal);
     EXPECT_FALSE(stage->account->isGoogleSignedIn());
     EXPECT_FALSE(stage->companion->isStarted());

@@ -52,7 +52,6 @@ Json LiveTools::take(const ChallengeMilestoneDirective& directive)
         answer["note"] = "This challenge is under way already and goes on as it was. Tell the user "
                          "so, and call this again only when they ask for another challenge.";
         answer["active_challenge"] = toJson(m_challenges.activeChallengeContextText());
-        answer["current_plan"] = toJson(m_display.planText());
         return answer;
     }
     if (!m_challenges.activeChallenge())
