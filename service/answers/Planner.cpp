@@ -49,8 +49,11 @@ Json guidedProject(const QString& goal, const Json& request, const QDateTime& no
     QString instructions = "Goal: " + goal + "\nStarting point: " + background;
     if (const QString limits = textOf(request, "constraints"); !limits.isEmpty())
         instructions += "\nConstraints: " + limits;
-    for (const Json& answer : request.value("clarification_answers", Json::array()))
+    QString summary = asSentence(background.trimmed().section('\n', 0, 0));
+    for (const Json& answer : request.value("clarification_answers", Json::array())) {
         instructions += "\n" + textOf(answer, "question") + " " + textOf(answer, "answer");
+        summary += " " + asSentence(textOf(answer, "answer"));
+    }
     instructions +=
         "\n\nLead through the plan one step at a time. Look at the screen before naming "
         "the next step.\n";
@@ -60,9 +63,8 @@ Json guidedProject(const QString& goal, const Json& request, const QDateTime& no
     if (request.value("stretch_opt_in", Json()) == true)
         instructions += "\n\nWhen all is done, propose one bolder version.";
     return {{"schemaVersion", 1}, {"slug", toJson(stepID(titleOf(goal)))},
-        {"name", toJson(titleOf(goal))}, {"category", "Personal"},
-        {"summary", toJson(background.section('\n', 0, 0))}, {"updatedAt", toJson(now)},
-        {"sessionInstructions", toJson(instructions)}};
+        {"name", toJson(titleOf(goal))}, {"category", "Personal"}, {"summary", toJson(summary)},
+        {"updatedAt", toJson(now)}, {"sessionInstructions", toJson(instructions)}};
 }
 
 // The program names all steps first. Details come behind, and may be cut off.
@@ -152,7 +154,7 @@ ServiceReply intakeTurn(const Json& request)
         requirements.push_back("Try one bolder version at the end");
     reply["updated_slots"] = slots;
     reply["resolved_project"] = {{"title", toJson(titleOf(goal))},
-        {"summary", toJson(goal + " " + textOf(slots, "starting_point"))},
+        {"summary", toJson(asSentence(goal) + " " + asSentence(textOf(slots, "starting_point")))},
         {"requirements", requirements}};
     reply["assistant_message"] = toJson("Good: " + titleOf(goal) + ". I can plan it now.");
     reply["ready"] = true;

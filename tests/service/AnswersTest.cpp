@@ -65,10 +65,13 @@ TEST_F(AnswersTest, PlansWhatIsAskedFor)
 
     goal.requestKind = ProjectPlanRequestKind::GuidedProject;
     goal.constraints = "No cookies";
+    goal.background = "A website. For a dentist\nA website";
+    goal.clarificationAnswers = {{"When?", "Soon"}};
     const auto guided = std::get<ProjectPlanGuidedProject>(plan(goal));
     const auto& shown = guided.sessionTemplate;
     EXPECT_EQ(shown.validated(shown.slug, 12000).name, "Build a blog");
     EXPECT_TRUE(shown.sessionInstructions.contains("No cookies"));
+    EXPECT_EQ(shown.summary, "A website. For a dentist. Soon.") << "tells it from the next website";
 
     goal.requestKind = ProjectPlanRequestKind::Challenge;
     const auto challenge = std::get<ProjectPlanChallenge>(plan(goal)).challenge;
