@@ -1,10 +1,10 @@
 #include "Settings.h"
 
 #include "DamagedFiles.h"
+#include "WholeFile.h"
 
 #include <QDir>
 #include <QFileInfo>
-#include <QSaveFile>
 
 // No object where it can't be read.
 static Json contentOf(const QString& filePath)
@@ -54,10 +54,8 @@ QString Settings::save() const
     QDir().mkpath(QFileInfo(m_filePath).path());
     QSaveFile file(m_filePath);
     const std::string text = m_values.dump(2, ' ', false, Json::error_handler_t::replace) + "\n";
-    // On a full disk commit() would put an empty file there, and say that all is well.
     const bool isSaved = file.open(QIODevice::WriteOnly)
         && file.setPermissions(QFileDevice::ReadOwner | QFileDevice::WriteOwner)
-        && file.write(text.data(), qint64(text.size())) == qint64(text.size()) && file.flush()
-        && file.commit();
+        && saveWhole(file, QByteArray::fromStdString(text));
     return isSaved ? QString() : file.errorString();
 }

@@ -2,9 +2,9 @@
 
 #include "base/JsonText.h"
 #include "base/Slugs.h"
+#include "base/WholeFile.h"
 
 #include <QDir>
-#include <QSaveFile>
 
 #include <algorithm>
 
@@ -33,8 +33,7 @@ void write(const QString& path, const QByteArray& content)
 {
     QDir().mkpath(QFileInfo(path).path());
     QSaveFile file(path);
-    if (file.open(QIODevice::WriteOnly) && file.write(content) == content.size() && file.flush())
-        file.commit();
+    if (file.open(QIODevice::WriteOnly)) saveWhole(file, content);
 }
 
 std::optional<QString> userDirectory(const QString& userID, const QString& baseDirectory)

@@ -104,7 +104,7 @@ Json sessionObject(const QuillfernProjectSession& session, std::vector<Message> 
                   localized(list.size() == 1 ? "message" : "messages")});
     return {{"id", toJson(session.id)}, {"titleText", toJson(session.title)},
         {"metadataText", toJson(metadata)}, {"isCurrent", isCurrent}, {"messages", list},
-        {"isLoading", isUnloaded}, {"sortKey", secondsSince1970(session.lastActivityAt)}};
+        {"isUnloaded", isUnloaded}, {"sortKey", secondsSince1970(session.lastActivityAt)}};
 }
 
 Json projectObject(const QuillfernProject& project, const QuillfernProjectStore& store,

@@ -123,7 +123,7 @@ TEST(HistoryState, SaysNothingOfMessagesThatAreStillToCome)
         const auto isMissing = [&](QUuid id) { return isUnloaded && id == place.sessionID; };
         const Json session =
             projectsSection(store, place, true, isMissing)["entries"][0]["sessions"][0];
-        EXPECT_EQ(session["isLoading"], isUnloaded);
+        EXPECT_EQ(session["isUnloaded"], isUnloaded);
         EXPECT_EQ(session["metadataText"],
             toJson("Updated " + morningText + (isUnloaded ? "" : " - 0 messages")));
     }

@@ -49,7 +49,7 @@ const projectSession = (
     metadataText,
     isCurrent: number === 2,
     messages,
-    isLoading: !messages.length,
+    isUnloaded: !messages.length,
     sortKey: number,
 });
 

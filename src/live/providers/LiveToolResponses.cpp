@@ -33,8 +33,8 @@ Json ignoredToolResponse()
 {
     return {{"result", "ignored"}, {"status", "model_output_ignored"},
         {"note",
-            "Nothing was done: the user has paused the session or cut this answer off. Call this "
-            "again only when they ask for it."}};
+            "Nothing was done: the user has paused the session, locked the screen or cut this "
+            "answer off. Call this again only when they ask for it."}};
 }
 
 Json planToolResponse(const std::optional<QString>& planText)

@@ -1,10 +1,10 @@
 #include "platform/LoginItem.h"
 
 #include "DesktopFile.h"
+#include "base/WholeFile.h"
 
 #include <QDir>
 #include <QFileInfo>
-#include <QSaveFile>
 #include <QStandardPaths>
 
 LoginItem::LoginItem(const QString& identifier, QString name, QString executable)
@@ -28,12 +28,9 @@ QString LoginItem::registerItem() const
 {
     QDir().mkpath(QFileInfo(m_path).path());
     QSaveFile file(m_path);
-    if (file.open(QIODevice::WriteOnly)) {
-        file.write(QString("[Desktop Entry]\nType=Application\nName=%1\nExec=%2 %3\n"
-                           "X-GNOME-Autostart-enabled=true\n")
-                .arg(m_name, execArgument(m_executable), argument)
-                .toUtf8());
-        if (file.flush() && file.commit()) return {};
-    }
+    const QString entry = QString("[Desktop Entry]\nType=Application\nName=%1\nExec=%2 %3\n"
+                                  "X-GNOME-Autostart-enabled=true\n")
+                              .arg(m_name, execArgument(m_executable), argument);
+    if (file.open(QIODevice::WriteOnly) && saveWhole(file, entry.toUtf8())) return {};
     return file.errorString();
 }

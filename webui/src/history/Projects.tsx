@@ -152,7 +152,7 @@ interface SessionProps {
 }
 
 function Session({ session, onDone }: SessionProps) {
-    const { id, isCurrent, isLoading, messages, metadataText, titleText } = session;
+    const { id, isCurrent, isUnloaded, messages, metadataText, titleText } = session;
     const [isOpen, setIsOpen] = useState(isCurrent);
     const toggle = () => {
         setIsOpen(!isOpen);
@@ -177,7 +177,7 @@ function Session({ session, onDone }: SessionProps) {
                     ))}
                     {!messages.length && (
                         <li class="small">
-                            {text(isLoading ? "history.loading" : "history.noMessages")}
+                            {text(isUnloaded ? "history.notLoaded" : "history.noMessages")}
                         </li>
                     )}
                 </ol>

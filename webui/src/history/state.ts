@@ -30,7 +30,7 @@ export interface ProjectSession {
     metadataText: string;
     isCurrent: boolean;
     messages: Message[];
-    isLoading: boolean;
+    isUnloaded: boolean;
     sortKey: number;
 }
 
