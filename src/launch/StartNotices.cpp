@@ -12,21 +12,28 @@
 #include <QMessageBox>
 #include <QPushButton>
 
-static QString title() { return localized("Quillfern needs an Xorg session"); }
-
-static QString wayOn()
+static QString titleOf(DisplayProblem::Kind problem)
 {
-    return localized(
-        "This is a Wayland session, in which Quillfern can't see your screen. Log out, "
-        "and choose the session “on Xorg” (or “X11”) when you log in again.");
+    return problem == DisplayProblem::Kind::WaylandSession
+        ? localized("Quillfern needs an Xorg session")
+        : localized("Quillfern can't see this screen");
 }
 
-static bool notify(const QString& iconName)
+static QString wayOn(DisplayProblem::Kind problem)
+{
+    return problem == DisplayProblem::Kind::WaylandSession
+        ? localized("This is a Wayland session, in which Quillfern can't see your screen. Log out, "
+                    "and choose the session “on Xorg” (or “X11”) when you log in again.")
+        : localized("Its display lacks the extension Composite, as it does in a session from afar "
+                    "through X2Go. Log in at the computer itself.");
+}
+
+static bool notify(const QString& iconName, DisplayProblem::Kind problem)
 {
     QDBusMessage call = QDBusMessage::createMethodCall("org.freedesktop.Notifications",
         "/org/freedesktop/Notifications", "org.freedesktop.Notifications", "Notify");
-    call.setArguments(
-        {QString("Quillfern"), 0U, iconName, title(), wayOn(), QStringList(), QVariantMap(), -1});
+    call.setArguments({QString("Quillfern"), 0U, iconName, titleOf(problem), wayOn(problem),
+        QStringList(), QVariantMap(), -1});
     constexpr int longest = 5000; // milliseconds
     return QDBusConnection::sessionBus().call(call, QDBus::Block, longest).type()
         == QDBusMessage::ReplyMessage;
@@ -61,19 +68,19 @@ static bool showWindow(const QString& title, const QString& text,
     return notice.clickedButton() == ok;
 }
 
-void showWaylandNotice(int argc, char** argv, const Configuration& configuration,
-    SingleInstance& instance, NoticeForm form)
+void showDisplayNotice(int argc, char** argv, DisplayProblem::Kind problem,
+    const Configuration& configuration, SingleInstance& instance, NoticeForm form)
 {
     const auto texts = programTexts(preferredWebUILocale());
     if (form == NoticeForm::Notification) {
         const QCoreApplication application(argc, argv);
         QCoreApplication::installTranslator(texts.get());
-        if (notify(configuration.identifier)) return;
+        if (notify(configuration.identifier, problem)) return;
     }
     const QApplication application(argc, argv);
     QCoreApplication::installTranslator(texts.get());
     QApplication::setWindowIcon(quillfernIcon());
-    showWindow(title(), wayOn(), configuration, instance);
+    showWindow(titleOf(problem), wayOn(problem), configuration, instance);
 }
 
 bool showSettingsNotice(const Configuration& configuration, SingleInstance& instance)

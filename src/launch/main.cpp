@@ -37,6 +37,8 @@ static void leaveOutChatter()
 // Everything is closed when it returns.
 static std::pair<int, End> run(int argc, char** argv)
 {
+    // Who came from Wayland may still have that one in the profile.
+    qputenv("QT_QPA_PLATFORM", "xcb");
     const QStringList arguments(argv, argv + argc);
     const bool isTestRun = isRunningUnderTests(QProcessEnvironment::systemEnvironment(), arguments);
     const LaunchRequest request = launchRequest(arguments.mid(1));
@@ -54,8 +56,8 @@ static std::pair<int, End> run(int argc, char** argv)
         }
         if (const auto problem = displayProblem()) {
             qWarning("⚠️ quillfern: %s", qPrintable(problem->text));
-            if (problem->isWaylandSession)
-                showWaylandNotice(argc, argv, configuration, instance,
+            if (problem->kind != DisplayProblem::Kind::NoDisplay)
+                showDisplayNotice(argc, argv, problem->kind, configuration, instance,
                     arguments.contains(LoginItem::argument) ? NoticeForm::Notification
                                                             : NoticeForm::Window);
             return {1, End::Quit};

@@ -5,8 +5,9 @@
 #include <optional>
 
 struct DisplayProblem {
+    enum class Kind { NoDisplay, WaylandSession, NoComposite };
+    Kind kind;
     QString text; // one sentence or two
-    bool isWaylandSession = false;
 };
 
 // Why the display doesn't serve this program. None when it does.

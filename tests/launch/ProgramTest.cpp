@@ -162,6 +162,19 @@ TEST_F(Program, SaysInOneLineWhichDisplayItNeeds)
     tool.start("xrandr", {"--setmonitor", "XWAYLAND0", "1280/300x800/200+0+0", "screen"});
     ASSERT_TRUE(tool.waitForFinished() && tool.exitCode() == 0);
     expectLine(qgetenv("DISPLAY"), "This is a Wayland session", [this] { closeNotice(); });
+
+    const PrivateDisplay farAway(
+        PrivateDisplay::WindowManager::None, "1280x800x24", {"-extension", "Composite"});
+    expectLine(qgetenv("DISPLAY"), "This display lacks the extension", [this] { closeNotice(); });
+}
+
+TEST_F(Program, StartsWithTheSettingsOfAWaylandSession)
+{
+    QProcessEnvironment environment = program.processEnvironment();
+    environment.insert("QT_QPA_PLATFORM", "wayland");
+    program.setProcessEnvironment(environment);
+    program.start(PROGRAM, QStringList());
+    outputUntil("Registered as login item");
 }
 
 TEST_F(Program, StartsOnlyAfterItsNoticeOfDamagedSettings)
@@ -235,6 +248,31 @@ TEST_F(Program, IsInstalledAsTheHandlerOfItsLinks)
     EXPECT_EQ(login.readAll(),
         "[Desktop Entry]\nExec=\"" + QFileInfo(PROGRAM).canonicalFilePath().toUtf8()
             + "\" --at-login\nHidden=true\n");
+}
+
+TEST_F(Program, SaysHowToComeBackAfterAnUpgradeOfDebian)
+{
+    const auto write = [this](const char* name, const QByteArray& text) {
+        QFile file(m_home.filePath(name));
+        QDir().mkpath(QFileInfo(file).path());
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+        file.write(text);
+        file.setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    };
+    write("project/run", "");
+    write("project/build/debian", "11");
+    write("bin/busctl", "#!/bin/sh\necho \"told: $*\"\n");
+    ASSERT_TRUE(QDir().mkpath(m_home.filePath("project/scripts")));
+    ASSERT_TRUE(QFile::copy(SCRIPTS "/start", m_home.filePath("project/scripts/start")));
+    QProcessEnvironment environment = program.processEnvironment();
+    environment.insert("PATH", m_home.filePath("bin") + ':' + environment.value("PATH"));
+    program.setProcessEnvironment(environment);
+    program.start(m_home.filePath("project/scripts/start"), {"--at-login"});
+    const QString command = "Run " + QFileInfo(m_home.filePath("project/run")).canonicalFilePath();
+    const QString output = outputUntil("told: ");
+    EXPECT_EQ(output.count(command), 2) << qPrintable(output);
+    EXPECT_TRUE(waitUntil([&] { return program.state() == QProcess::NotRunning; }));
+    EXPECT_EQ(program.exitCode(), 1);
 }
 
 // xdg-open reads no quotes, and takes the first word for the program.

@@ -12,12 +12,13 @@ class PrivateDisplay {
 public:
     enum class WindowManager { None, Openbox, Xfwm4, Marco, Muffin, KWin, Mutter, I3 };
 
-    explicit PrivateDisplay(
-        WindowManager manager = WindowManager::None, const QString& screen = "1280x800x24")
+    explicit PrivateDisplay(WindowManager manager = WindowManager::None,
+        const QString& screen = "1280x800x24", const QStringList& options = {})
     {
         // The server writes the number of the free display that it found once it is ready.
         start(m_server, "Xvfb",
-            {"-displayfd", "1", "-screen", "0", screen, "-nolisten", "tcp", "-noreset"});
+            QStringList{"-displayfd", "1", "-screen", "0", screen, "-nolisten", "tcp", "-noreset"}
+                + options);
         while (!m_server.canReadLine())
             if (!m_server.waitForReadyRead(20000)) throw std::runtime_error("Xvfb did not start");
         qputenv("DISPLAY", ":" + m_server.readLine().trimmed());

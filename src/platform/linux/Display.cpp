@@ -2,6 +2,7 @@
 
 #include "Xcb.h"
 
+#include <xcb/composite.h>
 #include <xcb/randr.h>
 
 // Xwayland names its monitors so.
@@ -25,12 +26,18 @@ static bool isWaylandSession(xcb_connection_t* connection)
 
 std::optional<DisplayProblem> displayProblem()
 {
+    using enum DisplayProblem::Kind;
     const XcbConnection connection = openXcbConnection();
     if (xcb_connection_has_error(connection.get()))
-        return DisplayProblem{"There is no X11 display. Start it from a graphical X11 session."};
+        return DisplayProblem{
+            NoDisplay, "There is no X11 display. Start it from a graphical X11 session."};
     if (isWaylandSession(connection.get()))
-        return DisplayProblem{"This is a Wayland session, in which the screen can't be shared. Log "
-                              "in to an X11 (Xorg) session.",
-            true};
+        return DisplayProblem{WaylandSession,
+            "This is a Wayland session, in which the screen can't be shared. Log in to an X11 "
+            "(Xorg) session."};
+    if (!xcb_get_extension_data(connection.get(), &xcb_composite_id)->present)
+        return DisplayProblem{NoComposite,
+            "This display lacks the extension Composite, without which the screen can't be shared. "
+            "Log in at the computer itself."};
     return std::nullopt;
 }

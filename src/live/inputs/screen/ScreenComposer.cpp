@@ -24,9 +24,12 @@ xcb_render_pictformat_t formatOf(
     return found ? found->format : 0;
 }
 
-// Memory that the server can write to; null when the server is far away.
+// Memory that the server can write to; null when the server is far away. To ask one that lacks the
+// extension would end the connection.
 std::shared_ptr<uchar> sharedMemory(xcb_connection_t* connection, uint32_t segment, size_t size)
 {
+    const auto* const extension = xcb_get_extension_data(connection, &xcb_shm_id);
+    if (!extension || !extension->present) return nullptr;
     const XcbReply<xcb_shm_create_segment_reply_t> reply(xcb_shm_create_segment_reply(
         connection, xcb_shm_create_segment(connection, segment, uint32_t(size), false), nullptr));
     if (!reply || reply->nfd != 1) return nullptr;
