@@ -28,12 +28,26 @@ QString errorTextOf(QAbstractSocket::SocketError error, const QWebSocket& socket
     return text;
 }
 
+// Left to itself the socket asks for a way for "tcp://", and desktops have one for web addresses
+// only.
+QNetworkProxy wayTo(QUrl url)
+{
+    url.setScheme(url.scheme() == "wss" ? "https" : "http");
+    const auto ways = QNetworkProxyFactory::proxyForQuery(QNetworkProxyQuery(url));
+    const auto serves = [](const QNetworkProxy& way) {
+        return way.capabilities().testFlag(QNetworkProxy::TunnelingCapability);
+    };
+    const auto found = std::ranges::find_if(ways, serves);
+    return found == ways.end() ? QNetworkProxy(QNetworkProxy::NoProxy) : *found;
+}
+
+// With TLS or a proxy one socket lies within another. The innermost one is the line.
 tcp_info stateOfLine(const QWebSocket& socket)
 {
     tcp_info state{};
     socklen_t size = sizeof state;
-    if (const auto* const line = socket.findChild<QTcpSocket*>())
-        getsockopt(int(line->socketDescriptor()), IPPROTO_TCP, TCP_INFO, &state, &size);
+    if (const auto lines = socket.findChildren<QTcpSocket*>(); !lines.isEmpty())
+        getsockopt(int(lines.last()->socketDescriptor()), IPPROTO_TCP, TCP_INFO, &state, &size);
     return state;
 }
 
@@ -83,6 +97,7 @@ WebSocket::WebSocket(const Request& request, Clock& clock, OnMessage onMessage, 
 
     QNetworkRequest prepared(request.url);
     for (const auto& [name, value] : request.headers) prepared.setRawHeader(name, value);
+    m_socket->setProxy(wayTo(request.url));
     m_socket->open(prepared);
     m_limit.start([this, &clock](std::stop_token stop) -> Task<> {
         co_await clock.sleep(1min, stop);
@@ -114,7 +129,7 @@ void WebSocket::send(const QByteArray& text)
 qint64 WebSocket::unsentBytes() const
 {
     qint64 bytes = stateOfLine(*m_socket).tcpi_notsent_bytes;
-    // With TLS one lies within the other, and each keeps a part.
+    // Each of the sockets keeps a part.
     for (const auto* const line : m_socket->findChildren<QTcpSocket*>())
         bytes += line->bytesToWrite();
     return bytes;

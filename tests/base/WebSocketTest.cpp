@@ -1,6 +1,7 @@
 #include "base/WebSocket.h"
 #include "support/RunTask.h"
 
+#include <QNetworkProxy>
 #include <QProcess>
 #include <QTcpServer>
 #include <QTcpSocket>
@@ -303,6 +304,81 @@ TEST(WebSocket, WaitsTwoMinutesForAnAnswerWhileItsPingsArrive)
     EXPECT_FALSE(heard.end);
     pass(15);
     EXPECT_TRUE(heard.end);
+}
+
+// Leads every connection to the same place, as far as it is asked for: like a desktop's settings,
+// it is there for web addresses only.
+class Proxy : public QTcpServer {
+public:
+    Proxy(QNetworkProxy::ProxyType type, quint16 target)
+    {
+        listen(QHostAddress::LocalHost);
+        connect(this, &QTcpServer::newConnection, this, [this, target] {
+            QTcpSocket* const client = nextPendingConnection();
+            auto* const server = new QTcpSocket(client);
+            server->connectToHost(QHostAddress::LocalHost, target);
+            connect(client, &QTcpSocket::readyRead, this, [this, client, server] {
+                const QByteArray words = client->readAll();
+                const int atOnce = 1; // is told that they have arrived
+                setsockopt(int(client->socketDescriptor()), IPPROTO_TCP, TCP_QUICKACK, &atOnce,
+                    sizeof atOnce);
+                ++arrivals;
+                if (words.startsWith("CONNECT "))
+                    client->write("HTTP/1.1 200 OK\r\n\r\n");
+                else if (words.startsWith(QByteArray("\x05\x01\x00\x03", 4)))
+                    client->write(QByteArray("\x05\x00\x00\x01\0\0\0\0\0\0", 10));
+                else if (words.startsWith('\x05'))
+                    client->write(QByteArray("\x05\x00", 2));
+                else
+                    server->write(words);
+            });
+            connect(server, &QTcpSocket::readyRead, client,
+                [client, server] { client->write(server->readAll()); });
+        });
+        struct Settings : QNetworkProxyFactory {
+            explicit Settings(const QNetworkProxy& proxy) : m_proxy(proxy) { }
+            QList<QNetworkProxy> queryProxy(const QNetworkProxyQuery& query) override
+            {
+                const bool isWeb = query.queryType() == QNetworkProxyQuery::UrlRequest
+                    && query.url().scheme().startsWith("http");
+                return {isWeb ? m_proxy : QNetworkProxy(QNetworkProxy::NoProxy)};
+            }
+            const QNetworkProxy m_proxy;
+        };
+        QNetworkProxyFactory::setApplicationProxyFactory(
+            new Settings(QNetworkProxy(type, "127.0.0.1", serverPort())));
+    }
+    ~Proxy() override { QNetworkProxyFactory::setUseSystemConfiguration(true); }
+
+    int arrivals = 0;
+};
+
+TEST(WebSocket, GoesThroughTheProxyOfWebAddresses)
+{
+    for (const auto type : {QNetworkProxy::HttpProxy, QNetworkProxy::Socks5Proxy}) {
+        SilentPeer peer;
+        Proxy proxy(type, peer.serverPort());
+        ManualClock clock(QDateTime::fromSecsSinceEpoch(0));
+        Heard heard;
+        const auto socket = heard.connectTo(QUrl("ws://quillfern.example/live"), clock);
+        peer.acceptSocket();
+        ASSERT_TRUE(peer.line) << type;
+        peer.line->write("\x81\x02hi"); // a text of two bytes
+        ASSERT_TRUE(waitUntil([&] { return !heard.messages.empty(); }));
+        // Its pings arrive, which the line tells that lies within the others.
+        for (int seconds = 0; seconds < 60; seconds += 5) {
+            ASSERT_TRUE(waitUntil([&] { return std::exchange(proxy.arrivals, 0) > 0; }));
+            clock.advance(5s);
+        }
+        EXPECT_FALSE(heard.end) << type;
+        ASSERT_TRUE(waitUntil([&] { return std::exchange(proxy.arrivals, 0) > 0; }));
+
+        Peer own; // what is on this computer needs no proxy
+        Heard here;
+        const auto direct = here.connectTo(own.serverUrl(), clock);
+        EXPECT_TRUE(waitUntil([&] { return own.socket != nullptr; }));
+        EXPECT_EQ(proxy.arrivals, 0);
+    }
 }
 
 TEST(WebSocket, MayBeDestroyedByItsHandlers)
