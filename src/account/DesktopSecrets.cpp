@@ -99,16 +99,15 @@ public:
         return result;
     }
 
-    // Null when it fails. `argument` is a text, or null for none.
+    // Null when it fails. `arguments` is null for none.
     Owned<GVariant> ask(
-        const BusObject& object, const char* method, const char* argument, std::stop_token stop)
+        const BusObject& object, const char* method, GVariant* arguments, std::stop_token stop)
     {
         if (!bus()) return nullptr;
         const auto result = waitFor(
             [&](auto... ending) {
                 g_dbus_connection_call(bus(), object.name, object.path, object.interface, method,
-                    argument ? g_variant_new("(s)", argument) : nullptr, nullptr,
-                    G_DBUS_CALL_FLAGS_NONE, -1, ending...);
+                    arguments, nullptr, G_DBUS_CALL_FLAGS_NONE, -1, ending...);
             },
             stop);
         if (!result) return nullptr;
@@ -161,14 +160,25 @@ void DesktopSecrets::start(std::stop_token stop)
 
 QByteArray DesktopSecrets::ownerOf(const char* busName, std::stop_token stop)
 {
-    return textIn(m_calls->ask(busItself, "GetNameOwner", busName, stop));
+    return textIn(m_calls->ask(busItself, "GetNameOwner", g_variant_new("(s)", busName), stop));
 }
 
 bool DesktopSecrets::isOpenWallet(std::stop_token stop)
 {
     if (ownerOf(wallet.name, stop) != ownerOf(secretsName, stop)) return false;
     const QByteArray name = textIn(m_calls->ask(wallet, "networkWallet", nullptr, stop));
-    return beginsWithTrue(m_calls->ask(wallet, "isOpen", name.constData(), stop).get());
+    return beginsWithTrue(
+        m_calls->ask(wallet, "isOpen", g_variant_new("(s)", name.constData()), stop).get());
+}
+
+void DesktopSecrets::openWithoutQuestion(std::stop_token stop)
+{
+    // What it would have to ask for it only prepares here.
+    const char* const keyring = "/org/freedesktop/secrets/aliases/default";
+    m_calls->ask({secretsName, "/org/freedesktop/secrets", "org.freedesktop.Secret.Service"},
+        "Unlock",
+        g_variant_new("(^ao)", std::array{keyring, static_cast<const char*>(nullptr)}.data()),
+        stop);
 }
 
 std::optional<QString> DesktopSecrets::find(const char* account, std::stop_token stop)

@@ -18,6 +18,8 @@ public:
 
     // Starts one where none runs. Plasma's doesn't come by itself when it is asked for.
     void start(std::stop_token stop);
+    // Opens a keyring that has no password, as a login without one leaves it. Never asks the user.
+    void openWithoutQuestion(std::stop_token stop);
     // Never asks the user for a password: what is locked isn't found.
     std::optional<QString> find(const char* account, std::stop_token stop);
     // May ask the user. Gives 0, or the status of a SupabaseAuthTokenStoreError.

@@ -33,7 +33,10 @@ class KeychainThread {
 public:
     explicit KeychainThread(const QString& name) : m_service(name)
     {
-        m_queue.add([this] { m_service.start(m_end.get_token()); });
+        m_queue.add([this] {
+            m_service.start(m_end.get_token());
+            m_service.openWithoutQuestion(m_end.get_token());
+        });
     }
     ~KeychainThread()
     {

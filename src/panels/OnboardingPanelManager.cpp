@@ -9,6 +9,7 @@ using Step = OnboardingStep;
 
 OnboardingPanelManager::OnboardingPanelManager(const PanelServices& services, const Ways& ways)
     : m_services(services)
+    , m_userID(services.account.storedUserID())
     , m_page(
           "onboarding/state", [this] { return toJson(pageState()); }, services.appearance,
           services.clock)

@@ -225,6 +225,24 @@ TEST_F(OnboardingTest, WhoHasLostTheirSignInIsBackAtOnce)
     }
 }
 
+// As after an automatic login
+TEST_F(OnboardingTest, WhoSignsInWhileTheirKeyringIsLockedIsBackAtOnce)
+{
+    stage.settings.set("hasCompletedGeminiLiveOnboarding", true);
+    const QString own = fromJson<QString>(ada["user"]["id"]);
+    for (const auto& [lastUserID, isBack] :
+        {std::pair(own, true), {"somebody-else", false}, {"", false}}) {
+        stage.account->signOut(std::nullopt, BetaAccessManager::Email::Keep);
+        stage.run();
+        stage.settings.set("betaAccessUserID", lastUserID);
+        makeProgram();
+        onboarding->show();
+        stage.signIn(ada);
+        stage.run();
+        EXPECT_EQ(onboarding->isVisible(), !isBack) << qPrintable(lastUserID);
+    }
+}
+
 TEST_F(OnboardingTest, LeavesTheMiddleToTheKeyringUntilTheSignInIsSaved)
 {
     post("betaSignOut");

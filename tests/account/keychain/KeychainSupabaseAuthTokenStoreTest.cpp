@@ -131,4 +131,29 @@ TEST(KeychainSupabaseAuthTokenStore, WritesNoTokenInTheClear)
     store.clearTokens();
 }
 
+// As after a login without a password. It is the last one, for its keyring stays.
+TEST(KeychainSupabaseAuthTokenStore, KeyringWithoutAPasswordIsOpenedAtTheStart)
+{
+    const QString folder = QDir::homePath() + "/.local/share/keyrings/";
+    const auto startAnew = [] {
+        EXPECT_EQ(QProcess::execute(
+                      "gnome-keyring-daemon", {"--replace", "--daemonize", "--components=secrets"}),
+            0);
+    };
+    const auto write = [&](const char* name, const char* text) {
+        QFile file(folder + name);
+        if (file.open(QIODevice::WriteOnly)) file.write(text);
+    };
+    write("open.keyring", "[keyring]\ndisplay-name=open\n");
+    write("default", "open");
+    startAnew();
+    runTask([](std::stop_token stop) -> Task<> {
+        KeychainSupabaseAuthTokenStore store("Quillfern Sign In");
+        co_await save(store, "open", stop);
+    });
+    startAnew();
+    EXPECT_EQ(
+        KeychainSupabaseAuthTokenStore("Quillfern Sign In").loadRefreshToken(), "refresh open");
+}
+
 }
