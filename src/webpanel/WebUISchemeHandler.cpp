@@ -14,17 +14,22 @@ void WebUISchemeHandler::requestStarted(QWebEngineUrlRequestJob* job)
 
     QString path = url.path(QUrl::FullyDecoded);
     if (path.isEmpty() || path == "/") path = "/index.html";
-    if (auto text = m_longTexts.take(path)) {
+    const auto reply = [job](const QByteArray& type, const QByteArray& text) {
         auto* buffer = new QBuffer(job);
-        buffer->setData(*std::move(text));
+        buffer->setData(text);
         buffer->open(QIODevice::ReadOnly);
-        return job->reply("application/json", buffer);
-    }
+        job->reply(type, buffer);
+    };
+    if (const auto text = m_longTexts.take(path)) return reply("application/json", *text);
+
     const auto name = containedWebUIFileURL(path, m_webRoot);
-    auto* file = new QFile(name.value_or(QString()), job);
-    if (!name || !file->open(QIODevice::ReadOnly))
-        return job->fail(QWebEngineUrlRequestJob::UrlNotFound);
-    job->reply(webUIMimeType(QFileInfo(*name).suffix()).toLatin1(), file);
+    if (!name) return job->fail(QWebEngineUrlRequestJob::UrlNotFound);
+    if (!m_files.contains(*name)) {
+        QFile file(*name);
+        if (!file.open(QIODevice::ReadOnly)) return job->fail(QWebEngineUrlRequestJob::UrlNotFound);
+        m_files[*name] = file.readAll();
+    }
+    reply(webUIMimeType(QFileInfo(*name).suffix()).toLatin1(), m_files[*name]);
 }
 
 std::optional<QString> containedWebUIFileURL(const QString& path, const QString& webRoot)

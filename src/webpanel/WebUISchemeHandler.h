@@ -4,7 +4,8 @@
 
 #include <QWebEngineUrlSchemeHandler>
 
-// Serves the files of the folder `webRoot` as app://webui/…, and long texts beside them.
+// Serves the files of the folder `webRoot` as app://webui/…, and long texts beside them. A file
+// stays as it was first read: the folder may be moved or built anew while the program runs.
 class WebUISchemeHandler : public QWebEngineUrlSchemeHandler {
 public:
     explicit WebUISchemeHandler(const QString& webRoot) : m_webRoot(webRoot) { }
@@ -14,6 +15,7 @@ public:
 
 private:
     QString m_webRoot;
+    std::map<QString, QByteArray> m_files;
     LongTexts m_longTexts;
 };
 
