@@ -117,6 +117,10 @@ void MenuBarPanelManager::hidePanel()
 
 void MenuBarPanelManager::hideAfterClickElsewhere()
 {
+    // A click that leaves a text field of the panel the keyboard was on an on-screen keyboard.
+    if (m_panel.window()->isActiveWindow()
+        && QInputMethod::queryFocusObject(Qt::ImEnabled, QVariant()).toBool())
+        return;
     // Somebody who still has to allow something does that in other windows.
     const bool isActive = QGuiApplication::applicationState() == Qt::ApplicationActive;
     if (isActive || m_services.companion.permissions().hasAllPermissions()) hidePanel();

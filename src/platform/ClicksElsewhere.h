@@ -4,8 +4,8 @@
 
 #include <cstdint>
 
-// Tells when the left or right mouse button goes down over another program's window or the desktop,
-// for as long as it lives. Panels close by that.
+// Tells when the left or right mouse button or a finger goes down over another program's window or
+// the desktop, for as long as it lives. Panels close by that.
 class ClicksElsewhere {
 public:
     explicit ClicksElsewhere(std::function<void()> onClick);

@@ -73,11 +73,14 @@ bool NativeHoverTrackingView::eventFilter(QObject* watched, QEvent* event)
     // The web view gets its pointer events in a child, which it may replace.
     if (event->type() == QEvent::ChildAdded)
         static_cast<QChildEvent*>(event)->child()->installEventFilter(this);
+    // Two fingers on a touchpad would magnify the page within its window.
+    if (event->type() == QEvent::NativeGesture) return true;
     // The page names what is below the pointer a moment after Qt has looked for it.
     if (event->type() == QEvent::ToolTipChange && m_isMouseInside && !isDragging()
         && style()->styleHint(QStyle::SH_ToolTip_WakeUpDelay) == 0)
         QToolTip::showText(QCursor::pos(), m_webView.toolTip(), &m_webView);
-    const bool isPointer = event->type() == QEvent::MouseMove || event->type() == QEvent::Enter;
+    const bool isPointer = event->type() == QEvent::MouseMove || event->type() == QEvent::Enter
+        || event->type() == QEvent::TabletMove;
     if (isPointer && watched != &m_webView && m_isTracking && !isDragging()) {
         m_pointer = static_cast<QSinglePointEvent*>(event)->position();
         replayPointer();

@@ -77,7 +77,8 @@ void AdaptiveBarWindow::setOpacity(double opacity)
 
 bool AdaptiveBarWindow::eventFilter(QObject* window, QEvent* event)
 {
-    const bool isClick = event->type() == QEvent::MouseButtonPress;
+    const bool isClick = event->type() == QEvent::MouseButtonPress
+        || event->type() == QEvent::TouchBegin || event->type() == QEvent::TabletPress;
     if (isClick || event->type() == QEvent::KeyPress) m_folding.noteUse();
     if (isClick) m_letGo.schedule(untilLetGo);
     if (isClick && window == m_strip.windowHandle()) m_card.host().deselect();

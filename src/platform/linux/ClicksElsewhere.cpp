@@ -23,7 +23,9 @@ ClicksElsewhere::ClicksElsewhere(std::function<void()> onClick)
     : m_onClick(std::move(onClick))
     , m_watch(
           [](auto connection) {
-              selectRawInput(connection, XCB_INPUT_XI_EVENT_MASK_RAW_BUTTON_PRESS);
+              selectRawInput(connection,
+                  XCB_INPUT_XI_EVENT_MASK_RAW_BUTTON_PRESS
+                      | XCB_INPUT_XI_EVENT_MASK_RAW_TOUCH_BEGIN);
           },
           [this](auto connection) { readEvents(connection); })
 {
@@ -35,8 +37,8 @@ void ClicksElsewhere::readEvents(xcb_connection_t* connection)
     while (const XcbReply<xcb_generic_event_t> event{xcb_poll_for_event(connection)}) {
         if ((event->response_type & 0x7f) != XCB_GE_GENERIC) continue;
         const auto& press = reinterpret_cast<const xcb_input_raw_button_press_event_t&>(*event);
-        const bool isClick =
-            press.detail == XCB_BUTTON_INDEX_1 || press.detail == XCB_BUTTON_INDEX_3;
+        const bool isClick = press.event_type == XCB_INPUT_RAW_TOUCH_BEGIN
+            || press.detail == XCB_BUTTON_INDEX_1 || press.detail == XCB_BUTTON_INDEX_3;
         if (!isClick || isPointerOverOwnWindow(connection)) continue;
         isElsewhere = true;
         m_lastClickTime = press.time;

@@ -10,8 +10,11 @@
 
 #include <QApplication>
 #include <QClipboard>
+#include <QPointingDevice>
 #include <QTemporaryFile>
+#include <QTouchEvent>
 #include <QUrlQuery>
+#include <QWindow>
 
 namespace {
 
@@ -643,6 +646,33 @@ TEST_F(AdaptiveBarWindowTest, OnlyAClickHoldsItBelowThePointer)
     EXPECT_TRUE(card().panelGeometry().contains(QCursor::pos()));
     movePointer({20, 20});
     EXPECT_TRUE(waitUntil([&] { return isAtItsPlace(Strip::Hidden); }));
+}
+
+// A page that takes a touch or a pen gets no click of the mouse for it.
+TEST_F(AdaptiveBarWindowTest, AFingerHoldsItAsAClickDoes)
+{
+    const QString fold = "document.querySelector('.fold')";
+    ASSERT_TRUE(waitForPage(card().host(), fold));
+    bar.updatePositionFromWindowFrame(
+        anchorPlaces(screens.front().visibleFrame)[7], screens.front());
+    movePointer(card().pos() + pointOf(card().host(), fold));
+    const QPointingDevice touchscreen("touchscreen", 1, QInputDevice::DeviceType::TouchScreen,
+        QPointingDevice::PointerType::Finger, QInputDevice::Capability::Position, 1, 0);
+    for (const bool isFinger : {false, true}) {
+        const QEventPoint finger(1, QEventPoint::Pressed, {2, 2}, card().pos() + QPointF(2, 2));
+        QTouchEvent touch(QEvent::TouchBegin, &touchscreen, {}, {finger});
+        if (isFinger) QCoreApplication::sendEvent(card().windowHandle(), &touch);
+        evaluate(card().host(), fold + ".click()");
+        const int folded = 48;
+        EXPECT_TRUE(waitUntil([&] { return card().panelGeometry().width() == folded; }));
+        waitUntil([moment = QDeadlineTimer(400)] { return moment.hasExpired(); });
+        EXPECT_EQ(card().panelGeometry().contains(QCursor::pos()), isFinger);
+        bar.change(setMinimizedTextCollapsed, false);
+        EXPECT_TRUE(waitUntil([&] { return card().panelGeometry().width() > folded; }));
+        movePointer({20, 20});
+        waitUntil([moment = QDeadlineTimer(800)] { return moment.hasExpired(); });
+        movePointer(card().pos() + pointOf(card().host(), fold));
+    }
 }
 
 TEST_F(AdaptiveBarWindowTest, DoesNotGlideWhereMotionIsReduced)

@@ -1,6 +1,8 @@
 #include "support/SamplePanel.h"
 
+#include <QDir>
 #include <QSignalSpy>
+#include <QTemporaryDir>
 #include <QTest>
 
 #include <gmock/gmock.h>
@@ -353,10 +355,53 @@ TEST_F(WebPanelHostTest, ReplaysThePointerIntoThePage)
     EXPECT_EQ(pageEvents(), "a out, b over, b enter, b move");
     EXPECT_EQ(evaluate(host, "document.querySelectorAll('[data-native-hover=true]').length"), 2);
     EXPECT_THAT(reports, testing::ElementsAre(true));
+    QTabletEvent pen(QEvent::TabletMove, QPointingDevice::primaryPointingDevice(), {40, 40},
+        host.mapToGlobal(QPointF(40, 40)), 0, 0, 0, 0, 0, 0, {}, Qt::NoButton, {});
+    QCoreApplication::sendEvent(host.childAt(100, 100), &pen);
+    EXPECT_EQ(pageEvents(), "b out, b leave, a over, a move");
+    moveTo({100, 90});
+    pageEvents();
 
     host.hide();
     EXPECT_EQ(pageEvents(), "b out, b leave, a leave");
     EXPECT_THAT(reports, testing::ElementsAre(true, false));
+}
+
+TEST_F(WebPanelHostTest, TwoFingersOnATouchpadDoNotMagnifyThePage)
+{
+    QWidget* const target = host.childAt(host.rect().center());
+    const QPointingDevice touchpad("touchpad", 1, QInputDevice::DeviceType::TouchPad,
+        QPointingDevice::PointerType::Finger, QInputDevice::Capability::Position, 2, 0);
+    const QPointF middle = host.rect().center();
+    for (const auto& [type, value] :
+        {std::pair(Qt::BeginNativeGesture, 0.0), {Qt::ZoomNativeGesture, 0.5},
+            {Qt::ZoomNativeGesture, 0.5}, {Qt::EndNativeGesture, 0.0}}) {
+        QNativeGestureEvent event(
+            type, &touchpad, 2, middle, middle, host.mapToGlobal(middle), value, {});
+        QCoreApplication::sendEvent(target, &event);
+    }
+    evaluate(host, "requestAnimationFrame(() => requestAnimationFrame(() => (isDrawn = true))); 0");
+    EXPECT_TRUE(waitForPage(host, "window.isDrawn"));
+    EXPECT_EQ(evaluate(host, "visualViewport.scale"), 1);
+}
+
+// The folder with the pages, or all of the program, may be moved or built anew.
+TEST(WebPanelEngine, KeepsThePagesAsTheyWereAtItsStart)
+{
+    const QTemporaryDir folder;
+    const QString pages = folder.filePath("pages");
+    ASSERT_TRUE(QDir().mkpath(pages));
+    for (const char* name : {"index.html", "panels.css", "panels.js"})
+        ASSERT_TRUE(QFile::copy(QString(PAGES "/") + name, pages + '/' + name));
+    WebPanelEngine engine(pages, [](const QUrl&) { });
+    SampleController controller;
+    for (const bool isMoved : {false, true}) {
+        if (isMoved) ASSERT_TRUE(QDir().rename(pages, folder.filePath("elsewhere")));
+        WebPanelHost host(engine, "sample", controller.page);
+        host.show();
+        host.load();
+        EXPECT_TRUE(waitForPage(host, "document.querySelector('.panel')"));
+    }
 }
 
 TEST(NativeHoverScript, WritesThreeDecimalsInEveryLocale)
