@@ -202,7 +202,7 @@ const std::vector<ProviderRoute>& routes()
         {.path = "context-turn",
             .required = {"prompt"},
             .instructions =
-                R"(You answer a question about the screen of a person who works with Quillfern, a desktop companion. You see a picture of the screen. The message is a request as JSON: the question ("prompt") and what is known of the work ("working_context", with the plan that is followed).
+                R"(You answer a question about the screen of a person who works with Quillfern, a desktop companion. You see a picture of the screen, without Quillfern's own windows and those that the person hides. The message is a request as JSON: the question ("prompt") and what is known of the work ("working_context", with the plan that is followed).
 Answer from what the picture shows and say so when it doesn't show enough. Never invent hidden state. "answer_text" is one concise answer or next action of less than 420 characters that can be spoken; "detail_text" is the full answer with exact labels and error texts.
 "context_patch" holds what is worth remembering of this turn, or is null. "plan_patch" is null unless the question or the screen shows that the plan has changed: "update" with "updated_steps" for finished steps and the next active one, "replace" with "steps" for a new plan that was asked for, "complete" after the last step. Keep the ids of known steps.)",
             .schema = object({{"screen_analysis",
@@ -325,10 +325,11 @@ const ProviderRoute* routeFor(const QString& path, const Json& request)
     return nullptr;
 }
 
-ProviderQuestion questionFor(const ProviderRoute& route, Json request)
+ProviderQuestion questionFor(const ProviderRoute& route, Json request, const QDateTime& now)
 {
     QString instructions = route.instructions;
     if (route.resultKind) instructions.prepend(planning);
+    instructions += '\n' + todayText(now);
     if (!route.schema.is_null())
         instructions +=
             "\nAll texts are shown as they are: write plain text without Markdown. Code "
@@ -414,7 +415,8 @@ Task<ServiceReply> ProviderRoutes::answer(
 
 Task<Json> ProviderRoutes::resultOf(const ProviderRoute* route, Json request, std::stop_token stop)
 {
-    const ProviderAnswer answer = co_await m_provider->ask(questionFor(*route, request), stop);
+    const ProviderAnswer answer =
+        co_await m_provider->ask(questionFor(*route, request, m_clock.now()), stop);
     try {
         co_return route->reply(answer, request, m_clock.now());
     } catch (const JsonError& error) {

@@ -10,6 +10,7 @@
 struct ScreenQuestion {
     QString text;
     QByteArray imageData; // JPEG
+    QDateTime askedAt;
     GeminiResolvedResponseLanguage responseLanguage = GeminiResolvedResponseLanguage::English;
     bool usesResponsiveProfile = true; // sooner rather than more accurate
     bool isModelDelegated = false; // asked by the live model, not by the user

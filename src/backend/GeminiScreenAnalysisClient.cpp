@@ -1,5 +1,6 @@
 #include "GeminiScreenAnalysisClient.h"
 
+#include "base/Dates.h"
 #include "base/Environment.h"
 #include "base/JsonText.h"
 #include "base/Localized.h"
@@ -8,9 +9,10 @@
 
 namespace {
 
-QString directPrompt(const QString& question, GeminiResolvedResponseLanguage language)
+QString directPrompt(const QString& prompt, const ScreenQuestion& question)
 {
-    const QString languageRule = language == GeminiResolvedResponseLanguage::English
+    const QString languageRule =
+        question.responseLanguage == GeminiResolvedResponseLanguage::English
         ? "Respond in English unless the user explicitly asks for another language or clearly asks "
           "in another language."
         : "Respond in Taiwan Traditional Chinese (zh-Hant-TW) with natural Taiwanese phrasing "
@@ -19,8 +21,9 @@ QString directPrompt(const QString& question, GeminiResolvedResponseLanguage lan
           "labels when accuracy depends on them.";
     return "You are quillfern's precise screenshot analyst. Answer the user's question using only "
            "the current screenshot unless the question asks for general reasoning. Be concrete, "
-           "mention uncertainty, and avoid inventing hidden state.\n\n"
-        + languageRule
+           "mention uncertainty, and avoid inventing hidden state. Quillfern's own windows and "
+           "those that the user hides are not in the screenshot. "
+        + todayText(question.askedAt) + "\n\n" + languageRule
         + "\n\n"
           "Return JSON with:\n"
           "- answer_text: one concise answer or next action under 420 characters.\n"
@@ -29,7 +32,7 @@ QString directPrompt(const QString& question, GeminiResolvedResponseLanguage lan
           "- confidence: high, medium, or low.\n"
           "\n"
           "User question:\n"
-        + question;
+        + prompt;
 }
 
 const char answerSchema[] = R"({
@@ -48,16 +51,15 @@ const char answerSchema[] = R"({
     "required": ["answer_text", "detail_text", "confidence"]
 })";
 
-Json directBody(
-    const GeminiScreenAnalysisRequest& question, GeminiResolvedResponseLanguage language)
+Json directBody(const GeminiScreenAnalysisRequest& request, const ScreenQuestion& question)
 {
-    const Json image = {{"inline_data", toJson(question.image)}};
-    const Json text = {{"text", toJson(directPrompt(question.prompt, language))}};
+    const Json image = {{"inline_data", toJson(request.image)}};
+    const Json text = {{"text", toJson(directPrompt(request.prompt, question))}};
     const Json format = {{"mimeType", "APPLICATION_JSON"}, {"schema", parseJson(answerSchema)}};
     return {{"contents", Json::array({{{"parts", Json::array({image, text})}}})},
         {"generationConfig",
             {{"temperature", 0.2},
-                {"thinkingConfig", {{"thinkingLevel", toJson(question.thinkingLevel)}}},
+                {"thinkingConfig", {{"thinkingLevel", toJson(request.thinkingLevel)}}},
                 {"responseFormat", {{"text", format}}}}}};
 }
 
@@ -102,16 +104,14 @@ Task<GeminiScreenAnalysisResult> GeminiScreenAnalysisClient::analyze(
     ScreenQuestion question, std::optional<QString> accessToken, std::stop_token stop) const
 {
     const auto body = GeminiScreenAnalysisRequest::from(question, m_backend.context);
-    if (m_localGeminiAPIKey)
-        co_return co_await analyzeDirectly(body, question.responseLanguage, stop);
+    if (m_localGeminiAPIKey) co_return co_await analyzeDirectly(body, question, stop);
     co_return fromJson<GeminiScreenAnalysisResult>(
         co_await send(m_backend.request("gemini-screen-analysis", accessToken, toJson(body)),
             localizable("Deep Thinking request"), stop));
 }
 
 Task<GeminiScreenAnalysisResult> GeminiScreenAnalysisClient::analyzeDirectly(
-    GeminiScreenAnalysisRequest question, GeminiResolvedResponseLanguage language,
-    std::stop_token stop) const
+    GeminiScreenAnalysisRequest request, ScreenQuestion question, std::stop_token stop) const
 {
     if (!m_directURL.isValid())
         throw GeminiScreenAnalysisClientError(localized("Could not build Deep Thinking URL."));
@@ -119,7 +119,7 @@ Task<GeminiScreenAnalysisResult> GeminiScreenAnalysisClient::analyzeDirectly(
         co_await send({.url = m_directURL,
                           .headers = {{"x-goog-api-key", m_localGeminiAPIKey->toUtf8()},
                               {"Content-Type", "application/json"}},
-                          .body = jsonText(directBody(question, language))},
+                          .body = jsonText(directBody(request, question))},
             localizable("Direct Deep Thinking request"), stop);
     auto result = fromJson<GeminiScreenAnalysisResult>(parseJson(answerText(reply).toUtf8()));
     result.model = m_directModel;

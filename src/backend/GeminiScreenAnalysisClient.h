@@ -14,8 +14,8 @@ public:
         ScreenQuestion question, std::optional<QString> accessToken, std::stop_token stop) const;
 
 private:
-    Task<GeminiScreenAnalysisResult> analyzeDirectly(GeminiScreenAnalysisRequest question,
-        GeminiResolvedResponseLanguage language, std::stop_token stop) const;
+    Task<GeminiScreenAnalysisResult> analyzeDirectly(
+        GeminiScreenAnalysisRequest request, ScreenQuestion question, std::stop_token stop) const;
     // `label` names the request in the error.
     Task<Json> send(HttpRequest request, const char* label, std::stop_token stop) const;
 

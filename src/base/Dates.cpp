@@ -1,5 +1,6 @@
 #include "Dates.h"
 
+#include <QLocale>
 #include <QRegularExpression>
 #include <QTimeZone>
 
@@ -28,6 +29,11 @@ std::optional<QDateTime> parseDate(const QString& text)
 QString formatDate(const QDateTime& date)
 {
     return date.toUTC().toString(u"yyyy-MM-dd'T'HH:mm:ss'Z'");
+}
+
+QString todayText(const QDateTime& now)
+{
+    return "Today is " + QLocale::c().toString(now.toLocalTime().date(), "dddd, yyyy-MM-dd") + '.';
 }
 
 bool hasFraction(const QString& dateText) { return dateText.contains('.'); }

@@ -16,6 +16,9 @@ bool hasFraction(const QString& dateText);
 // Whole seconds between two times, none below zero.
 double wholeSecondsBetween(const QDateTime& start, const QDateTime& end);
 
+// "Today is Wednesday, 2026-12-30.", for models, which would else guess.
+QString todayText(const QDateTime& now);
+
 template <>
 struct JsonValue<QDateTime> {
     static QDateTime read(const Json& json);

@@ -117,8 +117,8 @@ void DelegatedThinking::fail(const Request& request, const std::exception& error
     m_services.bar.updateDeepThinkingProgressPhase(progressKind(request), Phase::Failed);
     qWarning("⚠️ Live delegated deep thinking failed %s", qUtf8Printable(description(request)));
     if (work.finish(request.id))
-        work.sendStatus(
-            "Quillfern could not finish detailed thinking. " + projectPlanFailureMessage(error));
+        work.sendStatus("Quillfern could not finish detailed thinking. "
+            + projectPlanFailureMessage(error) + " Tell the user so.");
     m_planning.endRefusedSignIn(error);
 }
 

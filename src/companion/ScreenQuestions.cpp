@@ -248,6 +248,7 @@ Task<> ScreenQuestions::run(Run run, std::stop_token stop)
 Task<GeminiContextTurnResult> ScreenQuestions::ask(Run run, std::stop_token stop)
 {
     ScreenQuestion question{.text = run.promptText,
+        .askedAt = m_services.clock.now(),
         .usesResponsiveProfile = run.usesResponsiveProfile,
         .isModelDelegated = run.liveRequestID.has_value()};
     if (const auto& frame = m_services.session.latestScreenAnalysisJPEGFrameData())

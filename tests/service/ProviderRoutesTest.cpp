@@ -119,6 +119,7 @@ TEST_P(ProviderRoutesTest, TheProviderSeesTheScreenAndTheWork)
     EXPECT_EQ(request.header(isGemini ? "x-goog-api-key" : "Authorization"),
         isGemini ? "key" : "Bearer key");
     EXPECT_TRUE(request.body.contains("What is this?"));
+    EXPECT_TRUE(request.body.contains("Today is ")) << "for all routes";
     EXPECT_TRUE(request.body.contains("working_context"));
     EXPECT_TRUE(request.body.contains(QByteArray("jpeg").toBase64()));
     EXPECT_FALSE(request.body.contains("client_instance_id"));

@@ -1,7 +1,9 @@
 #include "GeminiLiveSystemInstruction.h"
 
 #include "GeminiLiveModel.h"
+#include "OwnLimits.h"
 #include "ResponseLanguageRule.h"
+#include "base/Dates.h"
 
 namespace {
 
@@ -36,7 +38,7 @@ constexpr auto basics =
     "'I can see' only for visible screen content. Common mistake guardrails: be explicit about "
     "whether pasted or typed text belongs in the normal Linux Terminal shell, Claude Code, "
     "Codex, Xcode, or a browser. If you ask the user to open Terminal, give the keyboard route: "
-    "press the Super key, type Terminal, then press Return. Before asking the user to run a "
+    "press Ctrl+Alt+T, or in GNOME the Super key, type Terminal, then press Return. Before asking the user to run a "
     "Terminal command, check whether they appear to be inside Claude Code or Codex. If so, tell "
     "them to open a separate Terminal window and cd into the same repo or folder before running "
     "shell commands. Before asking the user to paste or run a Claude Code or Codex prompt, check "
@@ -190,7 +192,9 @@ QString railsOf(std::optional<GeminiLiveSessionWorkflowID> workflow)
 
 QString systemInstructionText(const QuillfernLiveClientSetup& setup)
 {
-    QString text = basics + responseLanguageRule(setup.responseLanguage);
+    QString text = basics + QString(ownLimits) + ' ';
+    if (setup.now.isValid()) text += todayText(setup.now) + ' ';
+    text += responseLanguageRule(setup.responseLanguage);
     if (setup.activityDetectionMode == GeminiLiveActivityDetectionMode::ServerAutomatic)
         text += handsFreeTurnTaking;
     text += railsOf(setup.workflowID);

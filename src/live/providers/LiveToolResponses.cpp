@@ -29,12 +29,14 @@ Json challengeStartedResponse(const ChallengeRecord& challenge)
     return response;
 }
 
-Json ignoredToolResponse()
+Json ignoredToolResponse(Unheard reason)
 {
-    return {{"result", "ignored"}, {"status", "model_output_ignored"},
-        {"note",
-            "Nothing was done: the user has paused the session, locked the screen or cut this "
-            "answer off. Call this again only when they ask for it."}};
+    const char* const note = reason == Unheard::InPause
+        ? "Nothing was done: the user has paused the session or locked the screen. Call this again "
+          "only when they ask for it."
+        : "Nothing was done: something newer cut this answer off. Call this again in your next "
+          "one, unless it is no longer wanted.";
+    return {{"result", "ignored"}, {"status", "model_output_ignored"}, {"note", note}};
 }
 
 Json planToolResponse(const std::optional<QString>& planText)

@@ -8,8 +8,10 @@ Json analysisStartedToolResponse();
 Json thinkingStartedToolResponse(GeminiLiveDeepThinkingIntent intent);
 // With the ids that the model tells its progress by.
 Json challengeStartedResponse(const ChallengeRecord& challenge);
-// For a call that belongs to an answer which nobody hears.
-Json ignoredToolResponse();
+// For a call that belongs to an answer which nobody hears: in a pause, or cut off by what the user
+// has said or asked for since. Then what it was for is still to be done.
+enum class Unheard { InPause, CutOff };
+Json ignoredToolResponse(Unheard reason);
 // What came of a call that shows a plan; none when no plan is shown.
 Json planToolResponse(const std::optional<QString>& planText);
 Json toolErrorResponse(const QString& error);

@@ -1,6 +1,8 @@
 #include "OpenAIRealtimeSession.h"
 
+#include "OwnLimits.h"
 #include "ResponseLanguageRule.h"
+#include "base/Dates.h"
 #include "base/Environment.h"
 #include "live/values/LiveToolDeclarations.h"
 
@@ -93,7 +95,8 @@ constexpr auto webSearchTool = R"json(
 
 QString realtimeInstructions(const QuillfernLiveClientSetup& setup)
 {
-    QStringList sections{role, evidence, tools};
+    QStringList sections{role, evidence, tools, QString("Limits:\n") + ownLimits};
+    if (setup.now.isValid()) sections += todayText(setup.now);
     if (setup.activityDetectionMode == GeminiLiveActivityDetectionMode::ServerAutomatic)
         sections += handsFreeListening;
     if (setup.workflowID == GeminiLiveSessionWorkflowID::WeeklyProductVideo)

@@ -68,6 +68,7 @@ struct QuillfernLiveClientSetup {
     QString modelName;
     GeminiResolvedResponseLanguage responseLanguage = GeminiResolvedResponseLanguage::English;
     QString sessionContextText;
+    QDateTime now; // null where the model isn't to be told
     std::optional<GeminiLiveSessionWorkflowID> workflowID;
     GeminiLiveActivityDetectionMode activityDetectionMode =
         GeminiLiveActivityDetectionMode::ClientManaged;
@@ -105,7 +106,7 @@ public:
     // Not while the line is behind: what is said next would wait for the frame.
     virtual bool isReadyForVideoFrame() const = 0;
     virtual void sendVideoFrame(const QByteArray& jpeg) = 0;
-    // One that is kept here may show what is no longer to be seen, and so may a window's title.
+    // A frame that is kept here may show what is no longer to be seen, and so may a window's title.
     virtual void forgetScreen() = 0;
     virtual void sendText(const QString& text) = 0;
 

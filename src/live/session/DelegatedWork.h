@@ -31,8 +31,8 @@ public:
         return m_state.isActive() && m_requestID == requestID;
     }
     void showProgress(AdaptiveBarDeepThinkingProgressPhase phase, const QUuid& requestID);
-    // These tell whether the text was sent, or is kept for the next connection. The model doesn't
-    // answer a status.
+    // These tell whether the text was sent, or is kept for the next connection. The model answers
+    // both, but only a result cuts off what it is saying.
     bool sendStatus(const QString& text);
     bool sendResult(const QString& text);
     void sendKept();

@@ -345,7 +345,7 @@ void LiveConversation::cancelThinkingTimers()
 
 bool LiveConversation::isOutputIgnored() const
 {
-    return m_state.isLivePaused() || m_isScreenLocked || m_turn.isOutputSuppressed
+    return isAtRest() || m_turn.isOutputSuppressed
         || m_turn.requestedAnswer == Answer::SuppressingPreviousOutput;
 }
 

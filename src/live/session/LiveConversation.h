@@ -72,6 +72,8 @@ public:
     // Whether what the model does just now counts. An answer that was asked for begins with the
     // first that does.
     bool isOutputIgnored() const;
+    // Whether that is for a pause, not for something newer.
+    bool isAtRest() const { return m_state.isLivePaused() || m_isScreenLocked; }
     bool acceptOutput();
     void returnToListeningAfterNonSpokenOutput();
 

@@ -157,12 +157,14 @@ QString guideStartRequestText(
         + stateText(state);
 }
 
-QString starterNudgeText(GeminiLiveListeningMode mode, bool isPlanUnderWay)
+QString starterNudgeText(WayToAnswer way, bool isPlanUnderWay)
 {
-    const QString howToAnswer = mode == GeminiLiveListeningMode::PushToTalk
-        ? "The user is in hold-to-talk mode, so mention that they can hold the "
-          "shortcut and say their goal."
-        : "The user is in hands-free mode, so they can reply by speaking normally.";
+    QString howToAnswer = "The user is in hands-free mode, so they can reply by speaking normally.";
+    if (way == WayToAnswer::HoldingToTalk)
+        howToAnswer = "The user is in hold-to-talk mode, so mention that they can hold the "
+                      "shortcut and say their goal.";
+    if (way == WayToAnswer::Typing)
+        howToAnswer = "The user has no microphone, so mention that they can type in the bar.";
     return fillFormat("[quillfern starter nudge]\n"
                       "The user just started a working session and has not spoken or typed yet. "
                       "This is native app metadata, not a direct user request.\n\n"

@@ -27,7 +27,8 @@ QString adaptiveBarQuickActionPrompt(
 // goes on with that.
 QString guideStartRequestText(
     const QString& templateName, const QString& templateSlug, const LiveNativeState& state);
-QString starterNudgeText(GeminiLiveListeningMode mode, bool isPlanUnderWay = false);
+enum class WayToAnswer { Speaking, HoldingToTalk, Typing };
+QString starterNudgeText(WayToAnswer way, bool isPlanUnderWay = false);
 
 QString contextSupplementRequestText();
 

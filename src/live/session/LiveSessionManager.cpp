@@ -33,8 +33,8 @@ LiveSessionManager::LiveSessionManager(Services services, LiveSessionInputs inpu
     , m_screenAnalysis(m_state, m_services.clock, m_conversation, DelegatedWork::screenAnalysis)
     , m_deepThinking(m_state, m_services.clock, m_conversation, DelegatedWork::deepThinking)
     , m_workflowMemory(m_state, m_companion, m_services.clock)
-    , m_setupText(
-          m_state, m_settings, m_inputs, m_companion, m_services.challenges, m_context, m_usage)
+    , m_setupText(m_state, m_settings, m_inputs, m_companion, m_services.challenges, m_context,
+          m_usage, m_services.clock)
     , m_reconnect(m_state, m_usage, m_services.clock,
           {.isConnectionNeeded = [this] { return m_conversation.needsConnection(); },
               .connect = [this](auto handle,

@@ -59,8 +59,12 @@ void LiveSessionOpening::sendStarterNudge()
     if (m_conversation.areWordsAwaited()) return m_starterNudge.schedule(waitForWords);
     m_mayNudge = false;
     m_conversation.beginRequest(RunningAnswer::Leave, GeminiLiveInteractionPhase::Thinking);
+    const bool isPushToTalk = m_state.listeningMode() == GeminiLiveListeningMode::PushToTalk;
+    const WayToAnswer way = !m_state.hasMicrophone() ? WayToAnswer::Typing
+        : isPushToTalk                               ? WayToAnswer::HoldingToTalk
+                                                     : WayToAnswer::Speaking;
     m_conversation.client()->sendText(
-        starterNudgeText(m_state.listeningMode(), m_context.currentState().isPlanUnderWay));
+        starterNudgeText(way, m_context.currentState().isPlanUnderWay));
 }
 
 bool LiveSessionOpening::mayNudgeNow() const

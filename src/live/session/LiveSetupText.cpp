@@ -36,6 +36,7 @@ QuillfernLiveClientSetup LiveSetupText::setup(const QString& text) const
         .modelName = resolvedModelName(m_state.liveProvider()),
         .responseLanguage = m_settings.resolvedResponseLanguage(),
         .sessionContextText = text,
+        .now = m_clock.now(),
         .workflowID = m_settings.instructions().workflowID,
         .activityDetectionMode = m_state.listeningMode() == GeminiLiveListeningMode::PushToTalk
             ? GeminiLiveActivityDetectionMode::ClientManaged

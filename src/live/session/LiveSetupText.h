@@ -12,7 +12,7 @@ public:
     LiveSetupText(const LiveSessionState& state, const LiveSessionSettings& settings,
         const LiveSessionInputs& inputs, const LiveSessionCompanion& companion,
         const ChallengeMilestoneManager& challenges, const LiveNativeContext& context,
-        const LiveUsageTracker& usage)
+        const LiveUsageTracker& usage, const Clock& clock)
         : m_state(state)
         , m_settings(settings)
         , m_inputs(inputs)
@@ -20,6 +20,7 @@ public:
         , m_challenges(challenges)
         , m_context(context)
         , m_usage(usage)
+        , m_clock(clock)
     {
     }
 
@@ -50,5 +51,6 @@ private:
     const ChallengeMilestoneManager& m_challenges;
     const LiveNativeContext& m_context;
     const LiveUsageTracker& m_usage;
+    const Clock& m_clock;
     std::optional<QString> m_prefixInUse;
 };

@@ -19,9 +19,14 @@ Json LiveTools::answer(const LiveToolRequest& request)
     return std::visit([this](const auto& asked) { return take(asked); }, request);
 }
 
+Json LiveTools::ignored() const
+{
+    return ignoredToolResponse(m_conversation.isAtRest() ? Unheard::InPause : Unheard::CutOff);
+}
+
 Json LiveTools::take(const LiveDirective& directive)
 {
-    if (!m_conversation.acceptOutput()) return ignoredToolResponse();
+    if (!m_conversation.acceptOutput()) return ignored();
     const auto* plan = std::get_if<GeminiLiveTodoPlanDirective>(&directive);
     if (std::holds_alternative<GeminiLiveAdaptiveBarQuickActionsDirective>(directive))
         m_conversation.returnToListeningAfterNonSpokenOutput();
@@ -39,7 +44,7 @@ Json LiveTools::take(const LiveDirective& directive)
 
 Json LiveTools::take(const ChallengeMilestoneDirective& directive)
 {
-    if (m_conversation.isOutputIgnored()) return ignoredToolResponse(); // no answer to a request
+    if (m_conversation.isOutputIgnored()) return ignored(); // no answer to a request
     if (const auto* begun = std::get_if<ChallengeRecord>(&directive)) {
         ChallengeRecord challenge = *begun;
         challenge.id = idOf(challenge, m_challenges);

@@ -43,6 +43,7 @@ private:
     Json take(const GeminiLiveDeepScreenAnalysisRequest& request);
     Json take(const GeminiLiveDeepThinkingRequest& request);
     Json take(const GeminiLiveSessionContextSupplement& supplement);
+    Json ignored() const;
     Json reported(const QString& toolName, std::optional<GeminiLiveDeepThinkingIntent> intent,
         const std::optional<DelegatedWork::Refusal>& refusal, const Json& started) const;
 

@@ -32,7 +32,7 @@ TEST(GeminiLiveSystemInstruction, IsPutTogetherFromItsParagraphs)
     const auto length = [](const QuillfernLiveClientSetup& setup) {
         return systemInstructionText(setup).size();
     };
-    const qsizetype whole = 3264 + 187 + 783 + 684 + 4398;
+    const qsizetype whole = 3577 + 187 + 783 + 684 + 4398;
     EXPECT_EQ(length({.modelName = "gemini-3.1-flash-live-preview"}), whole);
     EXPECT_EQ(length({.modelName = "gemini-2.5-flash-live"}), whole);
     const qsizetype basic = whole - 783;
@@ -50,6 +50,15 @@ TEST(GeminiLiveSystemInstruction, IsPutTogetherFromItsParagraphs)
     EXPECT_TRUE(withContext.endsWith("\n\n<session_context>\nword\n</session_context>"));
 }
 
+TEST(LiveTexts, TellWhichDayItIs)
+{
+    const QuillfernLiveClientSetup setup{.now = QDateTime(QDate(2026, 12, 30), QTime(23, 59))};
+    const QString today = "Today is Wednesday, 2026-12-30.";
+    EXPECT_TRUE(systemInstructionText(setup).contains(today));
+    EXPECT_TRUE(fromJson<QString>(buildRealtimeSessionUpdate(setup)["session"]["instructions"])
+            .contains(today));
+}
+
 // The models are tuned to these exact words. Whoever changes one means to.
 TEST(LiveTexts, StayToTheLetter)
 {
@@ -65,13 +74,13 @@ TEST(LiveTexts, StayToTheLetter)
             + geminiText(Workflow::SystemDesignInterview,
                 GeminiResolvedResponseLanguage::TraditionalChineseTaiwan))
                 .toUtf8()),
-        "acdd99ef15d2ace0721d6d27205f1d285cfe59c1");
+        "a0feb0c4086152c58527e77a3cb5aad1ddc9329a");
     QString openAIText;
     for (const Workflow workflow : {Workflow::WeeklyProductVideo, Workflow::SystemDesignInterview})
         openAIText += fromJson<QString>(buildRealtimeSessionUpdate({.sessionContextText = "X",
             .workflowID = workflow,
             .activityDetectionMode = handsFree})["session"]["instructions"]);
-    EXPECT_EQ(digest(openAIText.toUtf8()), "bc10c5f69d585ac1b789fc0b685a4d0e3b533ea1");
+    EXPECT_EQ(digest(openAIText.toUtf8()), "b09e5d0afa54ac39c616409a32f3deb69c45f0e1");
     EXPECT_EQ(
         digest(jsonText(functionDeclarations(false))), "be988b66e6d6761a17c0ecac43795d644e76c8a9");
 }

@@ -455,8 +455,19 @@ TEST_F(SessionTest, ACallOfAnAnswerThatNobodyHearsIsNotCalledDone)
     EXPECT_EQ(model().onToolCall(plan)["result"], "ignored");
     EXPECT_EQ(
         model().onToolCall(ChallengeRecord{.id = "run", .title = "Run"})["result"], "ignored");
+    const auto isToCallAgain = [&] {
+        return model().onToolCall(plan)["note"].get<std::string>().find("in your next one")
+            != std::string::npos;
+    };
+    EXPECT_FALSE(isToCallAgain()) << "they have paused";
     EXPECT_FALSE(display.plan);
     EXPECT_FALSE(challenges.activeChallenge());
+
+    session->setLivePaused(false);
+    model().onModelProgress(GeminiLiveModelProgressKind::ModelTurn);
+    session->requests().sendTypedPrompt("And the next step?");
+    EXPECT_TRUE(isToCallAgain()) << "what was asked for before is still to be done";
+    EXPECT_FALSE(display.plan);
 }
 
 TEST_F(SessionTest, ChallengeToolKeepsAPausedChallengesProgress)

@@ -100,15 +100,15 @@ TRANSCRIPT
 
 Session context status:
 STATUS)"));
-    EXPECT_EQ(starterNudgeText(GeminiLiveListeningMode::PushToTalk),
-        QString::fromUtf8(R"([quillfern starter nudge]
+    EXPECT_EQ(
+        starterNudgeText(WayToAnswer::HoldingToTalk), QString::fromUtf8(R"([quillfern starter nudge]
 The user just started a working session and has not spoken or typed yet. This is native app metadata, not a direct user request.
 
 The user is in hold-to-talk mode, so mention that they can hold the shortcut and say their goal.
 Speak exactly one short sentence inviting them to tell you their goal or ask about the screen.
 Do not analyze the screen yet. Do not mention specific visible details. Do not call tools.)"));
-    EXPECT_EQ(starterNudgeText(GeminiLiveListeningMode::HandsFree),
-        QString::fromUtf8(R"([quillfern starter nudge]
+    EXPECT_EQ(
+        starterNudgeText(WayToAnswer::Speaking), QString::fromUtf8(R"([quillfern starter nudge]
 The user just started a working session and has not spoken or typed yet. This is native app metadata, not a direct user request.
 
 The user is in hands-free mode, so they can reply by speaking normally.

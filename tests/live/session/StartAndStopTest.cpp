@@ -101,6 +101,8 @@ TEST_F(SessionTest, OneCanTypeWithoutAMicrophone)
     microphone.failures = 2;
     goLive();
     EXPECT_FALSE(session->state().hasMicrophone());
+    run(4s);
+    EXPECT_TRUE(client->lastText().contains("they can type in the bar")) << "the invitation";
     EXPECT_TRUE(session->requests().sendTypedPrompt("Hello"));
     microphone.listener->onAudioPowerLevel(0.1); // plugged in
     EXPECT_TRUE(session->state().hasMicrophone());
