@@ -5,7 +5,7 @@
 
 #include "base/Clock.h"
 
-// The sign-in service: a page on which a tester picks an account, one-time codes that only their
+// The sign-in service: a page on which one picks an account, one-time codes that only their
 // asker can redeem, access tokens for an hour, and refresh tokens that serve once.
 class SignIn {
 public:

@@ -117,10 +117,11 @@ std::optional<QString> PlanText::grant(const Wish& wish)
     }
     if (wish.kind == SplitPlan) return split(wish.subject);
     if (wish.kind == NextStep) return nextText();
-    return QString("%1 of %2 steps are behind you. %3")
+    // Of a longer plan others are out of sight.
+    return QString("%1 of %2 steps%3 are behind you. %4")
         .arg(std::ssize(tasks) - openCount())
         .arg(tasks.size())
-        .arg(nextText());
+        .arg(std::ssize(tasks) < mostSteps ? "" : " that I see", nextText());
 }
 
 std::optional<QString> PlanText::answerTo(const QString& text, const QString& answerBefore) const

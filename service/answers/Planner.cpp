@@ -94,9 +94,11 @@ Json changedPlan(const PlanText& plan)
         {"steps", steps}};
 }
 
-// To a finished plan, which is told without its details: a step's name may end before a dash.
-Json addedStep(const PlanText::Task& step)
+// To a finished plan, which is told without its details: a step's name may end before a dash. A
+// finished step may have the same name, and so the id that this one would have.
+Json addedStep(PlanText::Task step)
 {
+    step.id.clear();
     return {{"action", "update"}, {"inserted_steps", Json::array({{{"step", step.stored()}}})}};
 }
 

@@ -60,6 +60,7 @@ Json summarize(const Json& request, const QDateTime& now)
     if (sentences.isEmpty()) sentences += "You worked on your plan.";
 
     const QStringList completed = plan.labelsWith("done");
+    constexpr qsizetype mostItems = 6; // of a list; what was done last counts
     const QStringList next = plan.labelsWith("active") + plan.labelsWith("pending");
     Json reached = Json::array();
     for (const auto& [id, words] : milestones)
@@ -76,7 +77,8 @@ Json summarize(const Json& request, const QDateTime& now)
 
     const QString title = plan.tasks.empty() ? titleOf(subjectOf(said)) : plan.title;
     return {{"titleText", toJson(title)}, {"summaryText", toJson(sentences.join(' '))},
-        {"completedItems", toJson(completed)},
+        {"completedItems",
+            toJson(completed.mid(std::max<qsizetype>(0, completed.size() - mostItems)))},
         {"decisions", toJson(textsIn(supplement, "implicitDecisions"))},
         {"blockers",
             toJson(plan.labelsWith("blocked") + textsIn(supplement, "unrecordedBlockers"))},

@@ -46,6 +46,12 @@ const std::vector<Rule> rules = {
          "never mind|hold on|(one|just a) (moment|second)|no|no thanks|not yet|not now|"
          "cancel (that|)|forget it|okay|yes)",
             "(well done|(good|great|nice) ({chips}|plan)|i (like|love) {the} {plan})"}},
+    {LookAway,
+        {"(((do not|never|(can|could|would) you not) (look|watch|listen|record|film|spy)|"
+         "stop (looking|watching|listening|recording|filming|spying)) (at|to|on|) (me|us|this|that|"
+         "here|anything|{the} ({screen}|password|voice|conversation|meeting|call)|)|look away) "
+         "(now|anymore|) ((while|until|because|i) {whatever}|)"},
+        Net::Wide},
     {EndForToday,
         {"(let us stop (|for today)|that is (enough|all|it) for today)",
             "(i (want|would like|need|have) to (stop|quit|finish)|let us (finish|call it a day|"

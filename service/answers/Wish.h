@@ -11,6 +11,7 @@ struct Wish {
         Unknown,
         Denial,
         Nothing, // such as that the voice be quiet
+        LookAway, // or not listen
         Greeting,
         Thanks,
         Help,
@@ -54,7 +55,8 @@ struct Wish {
     // Whether there is anything to do but to take note of it.
     bool isRequest() const
     {
-        return kind != Kind::Unknown && kind != Kind::Denial && kind != Kind::Nothing;
+        return kind != Kind::Unknown && kind != Kind::Denial && kind != Kind::Nothing
+            && kind != Kind::LookAway;
     }
 
     // Of all that people say, as Wording reads them. What is said often stands there often.

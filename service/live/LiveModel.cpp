@@ -215,6 +215,9 @@ LiveTurn LiveModel::grant(const QString& text)
     case Denial:
     case Nothing:
         return {.speech = allRight};
+    case LookAway:
+        return {.speech = "I can't stop that: I see your screen and hear you until you press Pause "
+                          "or End."};
     case Greeting:
         return {.speech = "Hello. I am Quillfern's practice voice. Ask me for a plan, for example, "
                           "or what is on your screen."

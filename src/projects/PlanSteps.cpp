@@ -137,7 +137,7 @@ public:
         const PlanSteps steps = normalizedSteps(patch.steps);
         const bool beginsAnew = !steps.empty() && replaceSteps(steps, seen);
         for (const Step& step : patch.updatedSteps) update(step);
-        for (const auto& insertion : patch.insertedSteps) insert(insertion);
+        for (const auto& insertion : patch.insertedSteps) insert(insertion, seen);
         removeSteps(patch.removedStepIDs);
         if (patch.titleText) m_items = withPlanTitle(std::move(m_items), m_title);
         if (!beginsAnew) makeActive(m_items, patch.activeStepID);
@@ -218,13 +218,26 @@ private:
         m_items[*at].status = step[0].status;
     }
 
-    void insert(const QuillfernWorkingPlanStepInsertion& insertion)
+    static bool isSeen(const Item& item, const PlanItems& plan)
+    {
+        const auto [first, end] = visibleRange(plan);
+        const std::size_t place = std::ranges::find(plan, item.id, &Item::id) - plan.begin();
+        return place >= first && place < end;
+    }
+
+    void insert(const QuillfernWorkingPlanStepInsertion& insertion, const PlanItems& seen)
     {
         const auto ids = stepIDs(m_items);
         const auto id = stableIdentifier(insertion.step.id);
         PlanSteps step = normalizedSteps({insertion.step});
-        if (step.empty() || positionOf(ids, id)) return;
-        step[0].id = id.value_or(QString()); // none is invented: the item has its own
+        if (step.empty()) return;
+        // A planner that numbers its steps may take the id of one that it hasn't seen.
+        const auto known = positionOf(ids, id);
+        if (known
+            && (isSeen(m_items[*known], seen)
+                || stepOf(m_items[*known], {}).labelText == step[0].labelText))
+            return;
+        step[0].id = known ? QString() : id.value_or(QString()); // none is invented: it has its own
 
         const auto previous = positionOf(ids, stableIdentifier(insertion.afterStepID));
         m_items.insert(previous ? m_items.begin() + std::ptrdiff_t(*previous) + 1 : m_items.end(),
@@ -321,7 +334,9 @@ std::optional<GeminiLiveTodoPlan> visiblePlan(
     const PlanSteps steps = stepsOf(items);
     return GeminiLiveTodoPlan{.titleText = planTitle(items).value_or(project.title),
         .activeTaskID = steps[nextItem(items, project.activePlanItemID)].id,
-        .tasks = {steps.begin() + std::ptrdiff_t(first), steps.begin() + std::ptrdiff_t(end)}};
+        .tasks = {steps.begin() + std::ptrdiff_t(first), steps.begin() + std::ptrdiff_t(end)},
+        .tasksAbove = qsizetype(first),
+        .tasksBelow = qsizetype(steps.size() - end)};
 }
 
 PlanSteps stepsToCompare(

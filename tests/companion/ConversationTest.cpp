@@ -200,6 +200,19 @@ TEST_F(ConversationTest, AStepThatIsAddedWithoutATalkComesNext)
     EXPECT_EQ(items()[6].title, "Let it rise");
 }
 
+// Finished ones are called the same.
+TEST_F(ConversationTest, AFinishedPlanGetsTheStepThatIsAdded)
+{
+    using enum GeminiLiveTodoTaskStatus;
+    const auto stage = program(gate.signIn("ada@example.org"));
+    follow(*stage, {{"buy-bread", "Buy bread", {}, Done}, {"buy-milk", "Buy milk", {}, Active}},
+        {{"Done", "Buy bread*, Buy milk*"},
+            {"Add a step: buy milk", "Buy bread*, Buy milk*, Buy milk", "I added \"Buy milk\"."},
+            {"Done", "Buy bread*, Buy milk*, Buy milk*"},
+            {"Add a step: buy milk", "Buy bread*, Buy milk*, Buy milk*, Buy milk",
+                "I added \"Buy milk\"."}});
+}
+
 TEST_F(ConversationTest, WhatIsSaidOfALongPlanIsWhatHappened)
 {
     using enum GeminiLiveTodoTaskStatus;

@@ -410,6 +410,8 @@ TEST(PlanSteps, AreInsertedAndRemoved)
              {{.insertedSteps = {{{"2", "Again"}, "1"}, {{"x", " "}}}}, 2, "1 2"},
              {{.insertedSteps = {{{"", "One"}, "1"}, {{"?", "Two"}}}}, 2, "1 One 2 Two"},
              {{.insertedSteps = {{added}}}, 12, "1 2 3 4 5 6 7 8 9 10 11 12 new"},
+             {{.insertedSteps = {{{"10", "Step 10"}}}}, 12, "1 2 3 4 5 6 7 8 9 10 11 12"},
+             {{.insertedSteps = {{{"10", "New"}}}}, 12, "1 2 3 4 5 6 7 8 9 10 11 12 New"},
              {{.insertedSteps = {{added}}, .removedStepIDs = {" 2 ", "", "x"}}, 3, "1 3 new"},
              {{.removedStepIDs = {"1", "2"}}, 2, ""}})
         EXPECT_EQ(idsOf(patched(patch, planOf(count))), ids);

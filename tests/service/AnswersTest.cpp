@@ -313,6 +313,15 @@ TEST_F(AnswersTest, SumsUpASessionWithoutAnAccount)
     EXPECT_EQ(summary.nextSteps, QStringList("Ask about the folder"));
     EXPECT_EQ(summary.memoryUpdate->completedMilestoneIDs, QStringList("claude-code-installed"));
     EXPECT_EQ(summary.profileFacts.front().value, "designer");
+
+    GeminiLiveTodoPlan longer{.titleText = "Bake"};
+    for (const char* label : {"Mix", "Knead", "Rest", "Shape", "Heat", "Bake", "Cool"})
+        longer.tasks.push_back({label, label, {}, GeminiLiveTodoTaskStatus::Done});
+    const auto next = runTask([&](std::stop_token stop) {
+        return client.summarize({.currentTodoPlanSummaryText = longer.summaryText()}, {}, stop);
+    });
+    EXPECT_EQ(next.completedItems, QStringList({"Knead", "Rest", "Shape", "Heat", "Bake", "Cool"}))
+        << "what was done last is among them";
 }
 
 TEST_F(AnswersTest, PublishesProjectsThatTheProgramCanOpen)

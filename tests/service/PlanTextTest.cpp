@@ -104,6 +104,8 @@ TEST(PlanText, AddsAStepWhereItIsSeen)
     for (int number = 1; number <= 9; ++number)
         plan.tasks.push_back({QString::number(number), QString::number(number), {},
             number < 6 ? "done" : "pending"});
+    EXPECT_EQ(
+        plan.grant({Wish::Kind::Progress}), "5 of 9 steps that I see are behind you. Next: 6.");
     plan.grant({Wish::Kind::AddStep, "new"});
     EXPECT_EQ(written(plan), "+1, +2, +3, +4, +5, >6, New, 7, 8, 9");
     EXPECT_EQ(written(plan.shown()), "+2, +3, +4, +5, >6, New, 7, 8, 9");

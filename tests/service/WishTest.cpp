@@ -54,6 +54,17 @@ TEST(Wish, EndsForNowAsForToday)
         EXPECT_EQ(Wish::in(text).kind, Wish::Kind::StepDone) << text;
 }
 
+TEST(Wish, ThatNobodyLooksOrListensIsNotSimplyAgreedTo)
+{
+    for (const char* text :
+        {"Don't look at my screen", "Don't record me", "Stop listening", "Please stop watching me",
+            "Don't look now, I'm typing a password", "Could you not listen for a moment"})
+        EXPECT_TRUE(modelWithPlan().answerSpeech(text).speech.contains("until you press Pause"))
+            << text;
+    for (const char* text : {"Don't look for another one", "Don't read this", "I never watch TV"})
+        EXPECT_NE(Wish::in(text).kind, Wish::Kind::LookAway) << text;
+}
+
 TEST(Wish, NamesItsSubjectAsItWasWritten)
 {
     const std::pair<const char*, const char*> cases[] = {

@@ -108,6 +108,8 @@ struct AdaptiveBarPositionModel {
 
 struct AdaptiveBarPlanModel {
     std::vector<GeminiLiveTodoTask> planTasks;
+    qsizetype tasksAbove = 0; // of a longer plan, out of sight
+    qsizetype tasksBelow = 0;
     std::optional<QString> activeTaskID; // may name a task that isn't there
     std::optional<QString> planTitle;
     bool isNewerThanCard = false; // the small bar then names the step, not the card

@@ -43,6 +43,9 @@ struct GeminiLiveTodoPlan {
     QString titleText;
     std::optional<QString> activeTaskID; // a model may name a task that isn't there
     std::vector<GeminiLiveTodoTask> tasks;
+    // Those of a longer plan that aren't seen
+    qsizetype tasksAbove = 0;
+    qsizetype tasksBelow = 0;
 
     // The plan as the model reads it: its title, then one line a task.
     QString summaryText() const;
