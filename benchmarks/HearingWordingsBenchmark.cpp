@@ -1,8 +1,8 @@
-#include "Measuring.h"
 // How much of what people say who don't know its rules the local service serves, typed and in
 // voices of flite, and whether it keeps still at denials. The error output, which ./bench hides,
 // tells what went wrong. Arguments name other files of wordings.
 
+#include "Measuring.h"
 #include "service/live/SpeechRecognizer.h"
 #include "support/RunTask.h"
 #include "support/SpokenWords.h"

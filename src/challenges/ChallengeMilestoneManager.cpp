@@ -207,14 +207,15 @@ void ChallengeMilestoneManager::applyServerRecord(ChallengeRecord record, PhaseI
 void ChallengeMilestoneManager::refreshCurrentDay()
 {
     const auto& current = activeChallenge();
-    if (!current || current->status != ChallengeStatus::Active) return;
-    ChallengeRecord record = m_records.at(current->challengeID);
-    const qint64 day = record.currentDay;
-    record.alignWithDayOf(m_clock.now());
-    if (record.currentDay == day) return;
-    publishCurrent(record, currentPhaseInsight());
-    m_store.save(record);
-    refreshChallengeLists();
+    if (current && current->status == ChallengeStatus::Active) {
+        ChallengeRecord record = m_records.at(current->challengeID);
+        const qint64 day = record.currentDay;
+        record.alignWithDayOf(m_clock.now());
+        if (record.currentDay == day) return;
+        publishCurrent(record, currentPhaseInsight());
+        m_store.save(record);
+    }
+    refreshChallengeLists(); // others may be under way
 }
 
 void ChallengeMilestoneManager::reloadActiveChallenge()

@@ -53,6 +53,16 @@ public:
     {
         startRefreshed([this] { m_liveMode.startLiveMode(); });
     }
+    // The same, and takes up a challenge that rests. Where the news of other computers are still to
+    // come it is left, or what was done there would be undone.
+    void continueProject()
+    {
+        startRefreshed([this] {
+            const bool hasNews = !m_storage.bootstrap().isRefreshing();
+            m_liveMode.startLiveMode(LiveMode::WhenRunning::Refuse,
+                hasNews ? m_memory.atWork.selection() : std::nullopt);
+        });
+    }
     void startQuickLiveMode() override
     {
         startRefreshed([this] { m_liveMode.startQuickLiveMode(); });

@@ -46,7 +46,7 @@ private:
     void showProgress(const Request& request, Phase phase);
     QString deepThinkingBackgroundText(const GeminiLiveDeepThinkingRequest& request) const;
 
-    // These keep what is useful of a result, but make no project.
+    // These keep what is useful of a result. Only a new plan makes a project.
     Summary apply(const ProjectPlanAnswer& result, const Request& request);
     Summary apply(const ProjectPlanWorkingPlan& result, const Request& request);
     Summary apply(const ProjectPlanGuidedProject& result, const Request& request);

@@ -98,12 +98,26 @@ void show(const UnsentRecord& record, SessionHistory& history)
     }
 }
 
-void show(const UnsentRecord& record, ChallengeMilestoneManager& challenges)
-{
-    const auto waiting = bodyOf(record, challengeSync).record;
-    const auto known = challenges.record(waiting.id);
-    if (!known || known->updatedAt < waiting.updatedAt) challenges.loadRecords({waiting});
-}
+// Only the latest state of each: its project would follow the ones before, too.
+struct WaitingChallenges {
+    std::map<QString, ChallengeRecord> latest;
+
+    void add(const UnsentRecord& record)
+    {
+        const auto waiting = bodyOf(record, challengeSync).record;
+        const auto [known, isNew] = latest.try_emplace(waiting.id, waiting);
+        if (!isNew && known->second.updatedAt <= waiting.updatedAt) known->second = waiting;
+    }
+    void show(ChallengeMilestoneManager& challenges) const
+    {
+        std::vector<ChallengeRecord> newer;
+        for (const auto& [id, waiting] : latest) {
+            const auto known = challenges.record(id);
+            if (!known || known->updatedAt < waiting.updatedAt) newer.push_back(waiting);
+        }
+        if (!newer.empty()) challenges.loadRecords(std::move(newer));
+    }
+};
 
 }
 
@@ -242,12 +256,13 @@ void showWaiting(const std::vector<UnsentRecord>& records, CompanionMemory& memo
     const StorageCallbacks& callbacks)
 {
     WaitingQuestions questions;
+    WaitingChallenges challenges;
     for (const UnsentRecord& record : records) {
         try {
             if (record.kind == StorageKind::SessionHistory)
                 show(record, memory.sessionHistory);
             else if (record.kind == StorageKind::Challenges)
-                show(record, memory.challenges);
+                challenges.add(record);
             else if (record.kind == StorageKind::ScreenQuestions)
                 questions.add(record);
             else if (record.route == workflowMemorySync.path)
@@ -263,6 +278,7 @@ void showWaiting(const std::vector<UnsentRecord>& records, CompanionMemory& memo
             qWarning("⚠️ Could not show a record that waits: %s", error.what());
         }
     }
+    challenges.show(memory.challenges);
     if (!questions.asked.empty()) memory.screenQuestions.merge(questions.asked);
     for (const QUuid& id : questions.removedIDs) memory.screenQuestions.remove(id);
 }

@@ -36,6 +36,7 @@ bool LiveMode::startLiveMode(WhenRunning whenRunning, const std::optional<Select
     projects.recordSessionActivity(place->projectID, place->sessionID, now);
     if (!hadProject) setMadeForSession(place->projectID);
 
+    m_services.memory.challenges.refreshCurrentDay(); // the computer may just have slept
     onStarting();
     if (!m_services.shortcuts.isPushToTalkAvailable())
         qWarning("⚠️ Gemini Live starting without hold-to-talk shortcuts - accessibility "

@@ -18,7 +18,7 @@ public:
     {
     }
 
-    // Called before a user whose sign-in was refused is signed out.
+    // Called where a user's sign-in was refused. They may be signed out already.
     std::function<void()> onSignInLost = [] { };
 
     // Both answer in the session's language. They end in Cancelled when the account does.

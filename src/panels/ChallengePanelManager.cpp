@@ -2,12 +2,19 @@
 
 #include "ChallengeState.h"
 #include "PanelPlacement.h"
+#include "base/Localized.h"
 
 ChallengePanelManager::ChallengePanelManager(const PanelServices& services)
     : m_services(services)
     , m_page(
           "challenge/state",
-          [this] { return challengeState(m_services.companion.memory().challenges); },
+          [this] {
+              Json state = challengeState(m_services.companion.memory().challenges);
+              const auto& bootstrap = m_services.companion.storage().bootstrap();
+              if (bootstrap.isMissing(StorageKind::Challenges) && state["challenges"].empty())
+                  state["statusText"] = toJson(localized("Still loading"));
+              return state;
+          },
           services.appearance, services.clock)
     , m_panel(services.engine, "challenge", m_page)
     , m_account(services.account.isGoogleSignedIn.observeChanges([this](bool isSignedIn) {
@@ -15,7 +22,8 @@ ChallengePanelManager::ChallengePanelManager(const PanelServices& services)
     }))
 {
     const auto& challenges = services.companion.memory().challenges;
-    m_page.follow(challenges.activeChallenge, challenges.allChallenges);
+    m_page.follow(challenges.activeChallenge, challenges.allChallenges,
+        services.companion.storage().bootstrap().isLoading);
 
     const auto hide = [this](const Json&) { m_panel.hide(); };
     m_page.on("challenge/close", hide);

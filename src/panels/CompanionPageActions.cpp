@@ -56,7 +56,7 @@ void CompanionPageActions::answerSessionActions()
 {
     LiveSessionManager& session = m_companion.session();
     on("companion/startLiveMode", [this] {
-        m_companion.startLiveMode();
+        m_companion.continueProject();
         m_hidePanel();
     });
     on("companion/startQuickLiveMode", [this] {

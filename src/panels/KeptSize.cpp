@@ -35,7 +35,7 @@ bool KeptSize::eventFilter(QObject*, QEvent* event)
 
 void KeptSize::restore()
 {
-    // xfwm4 and KWin overhear it while they move the window. openbox tells its place only
+    // xfwm4 and KWin miss it while they move the window. openbox tells its place only
     // afterwards, and until then it would be put back to where it was taken.
     if (std::exchange(m_wasMoved, isPointerButtonHeld()) || m_wasMoved) return;
     m_restoring.stop();

@@ -16,7 +16,9 @@ StartProjectPanelManager::StartProjectPanelManager(const PanelServices& services
     , m_panel(services.engine, "start-project", m_page)
     , m_account(services.account.isGoogleSignedIn.observeChanges([this](bool isSignedIn) {
         // Who has to sign in again goes on with the conversation.
-        if (isSignedIn && m_services.account.storedUserID() != m_userID) close();
+        const BetaAccessManager& account = m_services.account;
+        const bool hasToSignInAgain = account.validationErrorMessage() || account.isValidating();
+        if (isSignedIn ? account.storedUserID() != m_userID : !hasToSignInAgain) close();
     }))
 {
     m_page.on("close", [this](const Json&) { close(); });

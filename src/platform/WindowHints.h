@@ -22,7 +22,7 @@ void showOnAllDesktops(const QWindow& window);
 // of all programs but the active one.
 void showWhileOthersAreActive(QWindow& window);
 
-// KWin overhears showOnAllDesktops(), and is asked once it manages the window.
+// KWin misses showOnAllDesktops(), and is asked once it manages the window.
 void askForAllDesktops(const QWindow& window);
 
 // The window's edges that are only there for its shadow. Window managers let them leave the screen.

@@ -196,6 +196,15 @@ TEST_F(ChallengeMilestoneManagerTest, MovesOnWithTheDay)
     EXPECT_EQ(m_manager.activeChallenge()->currentDay, 2);
     EXPECT_EQ(m_manager.activeChallenge()->phaseInsight, "Note");
     EXPECT_EQ(takePersisted(), QStringList());
+
+    // Also while another one, which is over, is at hand or none is
+    m_manager.activate(challenge("b"), {});
+    m_manager.archive("b");
+    ASSERT_FALSE(m_manager.activeChallenge());
+    m_clock.advance(24h);
+    m_manager.refreshCurrentDay();
+    const auto& all = m_manager.allChallenges();
+    EXPECT_EQ(std::ranges::find(all, "a", &ChallengeProgressSnapshot::challengeID)->currentDay, 3);
 }
 
 TEST_F(ChallengeMilestoneManagerTest, PausesAndResumes)

@@ -287,6 +287,31 @@ TEST_F(StorageTroubleTest, AChallengeThatWaitsIsShownAfterANewSignIn)
     EXPECT_TRUE(challenges.record(launch)->completedCheckpointIDs.contains(part.id));
 }
 
+TEST_F(StorageTroubleTest, AChallengeThatWasArchivedInAnOutageKeepsItsTicks)
+{
+    startLoadedLaptop();
+    gate.network = Network::Down;
+    const QString launch = "vibe-code-launch-saas";
+    laptop->companion->guidedProjects().startChallengeFromURL(
+        QUrl("quillfern://challenges/" + launch));
+    ASSERT_TRUE(laptop->runUntil([&] { return laptop->status() == Status::Connected; }));
+    laptop->companion->stopSession();
+    rest();
+    auto& challenges = laptop->companion->memory().challenges;
+    const auto part = challenges.record(launch)->milestones[0].checkpoints[0];
+    for (const auto& step : part.steps) {
+        laptop->run(1s);
+        challenges.updateProgressOf(launch, {.challengeID = launch, .completedStepIDs = {step.id}});
+    }
+    laptop->run(1s);
+    challenges.archive(launch);
+    rest();
+    const Plans plans = plansOf(laptop);
+    startLaptop();
+    rest();
+    EXPECT_EQ(plansOf(laptop), plans);
+}
+
 TEST_F(StorageTroubleTest, WhatAGatewayAnswersIsNotStored)
 {
     for (const ServiceReply& reply : gatewayReplies) {

@@ -256,6 +256,42 @@ TEST_F(TwoComputersTest, ATalkThatGoesOnWaitsForItsWordsForOneSecond)
     EXPECT_EQ(whereIs("The door is blue").size(), 1) << "it comes later";
 }
 
+TEST_F(TwoComputersTest, ContinuingAProjectTakesUpItsChallengeBehindTheNews)
+{
+    const auto challenges = [this]() -> ChallengeMilestoneManager& {
+        return companion().memory().challenges;
+    };
+    companion().guidedProjects().startChallengeFromURL(QUrl("quillfern://challenges/" + launch));
+    ASSERT_TRUE(stage->runUntil([this] { return stage->status() == Status::Connected; }));
+    companion().stopSession();
+    challenges().pause(launch);
+    goToOtherComputer();
+    comeBack();
+    const auto part = challenges().record(launch)->milestones[0].checkpoints[0];
+    const auto tickAndPause = [&](const QString& step) {
+        challenges().resume(launch);
+        challenges().updateProgressOf(launch, {.challengeID = launch, .completedStepIDs = {step}});
+        challenges().pause(launch);
+    };
+    const QString first = part.steps[0].id;
+    tickAndPause(first);
+    goToOtherComputer();
+    ASSERT_FALSE(challenges().record(launch)->completedStepIDs.contains(first));
+
+    gate.heldRoute = "projects/list";
+    companion().continueProject();
+    expectStartWithinASecond();
+    EXPECT_FALSE(challenges().isCurrentChallenge(launch)) << "it would undo the tick";
+    companion().stopSession();
+    comeBack();
+    companion().continueProject();
+    ASSERT_TRUE(stage->runUntil([this] { return stage->status() == Status::Connected; }));
+    EXPECT_TRUE(challenges().isCurrentChallenge(launch));
+    EXPECT_TRUE(challenges().record(launch)->completedStepIDs.contains(first));
+    EXPECT_TRUE(companion().memory().atWork.plan());
+    companion().stopSession();
+}
+
 // The server has the challenge's project as it was when somebody last worked there.
 TEST_F(TwoComputersTest, AChallengeStaysInItsWeek)
 {

@@ -121,6 +121,39 @@ TEST_F(MenuBarPanelManagerTest, OpensPagesAndClosesByClicksElsewhere)
     EXPECT_FALSE(shortcuts.isRecordingHoldShortcut());
 }
 
+// A window that takes no keyboard, as an on-screen one does
+TEST_F(MenuBarPanelManagerTest, StaysOpenForAnOnScreenKeyboard)
+{
+    notifications.quillfernShowSettingsPanel();
+    ASSERT_TRUE(waitForTitle("Settings"));
+    Process keyboard;
+    keyboard.start("xterm",
+        {"-xrm", "*overrideRedirect: true", "-bg", "steelblue", "-geometry", "40x10+100+300", "-e",
+            "cat"});
+    ASSERT_TRUE(waitForColor({200, 350}, "steelblue"));
+    const QString field = "document.querySelector('[name=instructions]')";
+    evaluate(panel()->host(), field + ".scrollIntoView()");
+    click(field);
+    EXPECT_TRUE(waitForPage(panel()->host(), field + " === document.activeElement"));
+    clickAt({200, 350});
+    const QDeadlineTimer moment(1000);
+    waitUntil([&] { return moment.hasExpired(); });
+    EXPECT_TRUE(isShown());
+    evaluate(panel()->host(), field + ".blur()");
+    EXPECT_TRUE(waitForPage(panel()->host(), "document.activeElement === document.body"));
+    clickAt({300, 350});
+    EXPECT_TRUE(waitUntil([&] { return !isShown(); }));
+}
+
+TEST_F(MenuBarPanelManagerTest, LeadsNobodyToTheBarOfWhoHasSignedOut)
+{
+    manager.showPanel();
+    const QString leadsToBar = "document.querySelector('.only-focused')";
+    EXPECT_TRUE(waitForPage(panel()->host(), leadsToBar));
+    companion->signOut();
+    EXPECT_TRUE(waitForPage(panel()->host(), "!" + leadsToBar));
+}
+
 TEST_F(MenuBarPanelManagerTest, StaysWhereItIsDragged)
 {
     manager.showPanel();

@@ -392,12 +392,11 @@ TEST_F(ProjectPanelsTest, APlanIsAppliedOnlyWhileItsPanelIsOpen)
     EXPECT_EQ(applied["appliedKind"], "guided_project");
     EXPECT_EQ(applied["title"], toJson(stage->projects().selectedProject()->title));
 
-    // Who signs out gets an answer, too.
     post(host, "generatePlan", goal);
     evaluate(host, "phases = []");
     EXPECT_TRUE(waitForPage(host, "phases.length"));
     stage->companion->signOut();
-    EXPECT_EQ(answer(host)["message"], "The project plan request was canceled.");
+    EXPECT_TRUE(waitUntil([&] { return !panel("start-project"); }));
 }
 
 TEST_F(ProjectPanelsTest, ATalkAboutAProjectOutlastsEscapeAndACanceledPlan)
@@ -489,6 +488,29 @@ TEST_F(ProjectPanelsTest, AsksBeforeATalkAboutAProjectIsThrownAway)
     clickAt(panel("start-project")->pos()
         + pointOf(loaded("start-project"), "document.querySelector('.head .tool:last-child')"));
     EXPECT_TRUE(waitUntil([] { return !panel("start-project"); })) << "nothing would be lost";
+}
+
+TEST_F(ProjectPanelsTest, ATalkAboutAProjectIsOfWhoHasSignedIn)
+{
+    const auto stage = program();
+    StartProjectPanelManager startProject(stage->panelServices());
+    startProject.show();
+    stage->account->signOut("It has ended", BetaAccessManager::Email::Keep);
+    EXPECT_TRUE(panel("start-project")) << "they sign in again and go on";
+    stage->signIn(service.signIn().newSession("developer@quillfern.example"));
+    EXPECT_TRUE(panel("start-project"));
+    stage->companion->signOut();
+    EXPECT_TRUE(waitUntil([] { return !panel("start-project"); }));
+}
+
+TEST_F(ProjectPanelsTest, ChallengesThatAreStillToComeAreNotDenied)
+{
+    service.http().addRule({.path = "challenge/list", .times = 1000, .status = 503});
+    PanelStage stage(service.signIn().newSession("developer@quillfern.example"), address);
+    ChallengePanelManager manager(stage.panelServices());
+    manager.show();
+    EXPECT_TRUE(
+        waitForPage(loaded("challenge"), "document.body.innerText.includes('Still loading')"));
 }
 
 TEST_F(ProjectPanelsTest, ChallengesArePausedAndGoneOnWith)

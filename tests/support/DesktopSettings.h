@@ -33,7 +33,7 @@ public:
     {
         ++m_round;
         write(settings);
-        // It overhears a signal that comes while it is busy.
+        // It misses a signal that comes while it is busy.
         waitForRound([this] { kill(pid_t(m_server.processId()), SIGHUP); });
     }
 

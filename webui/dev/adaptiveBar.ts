@@ -50,6 +50,8 @@ const noPlan: BarPlan = {
     canGoPrevious: false,
     canGoNext: false,
     tasks: [],
+    tasksAbove: 0,
+    taskCount: 0,
 };
 
 const disconnected: LiveStatus = {
@@ -245,6 +247,7 @@ const sitePlan: BarPlan = {
         task(4, "Connect the domain", "blocked"),
         task(5, "Choose a second font", "skipped"),
     ],
+    taskCount: 6,
 };
 
 const said = (id: number, speaker: TranscriptEntry["speaker"], text: string): TranscriptEntry => ({
@@ -398,7 +401,7 @@ export const states: Record<string, Made> = {
     },
     card: {
         ...live,
-        layout: { width: 520, height: 294 },
+        layout: { width: 520, height: 296 },
         content: exportCard,
         quickActions: [
             { id: "explainWhy", labelText: "Explain why" },
@@ -425,7 +428,7 @@ export const states: Record<string, Made> = {
     chipPressed: {
         ...live,
         activity: thinking,
-        layout: { width: 520, height: 294 },
+        layout: { width: 520, height: 296 },
         content: exportCard,
         pendingQuickActionLabelText: "Explain why",
     },

@@ -347,9 +347,9 @@ Actions visibleQuickActions(const AdaptiveBarState& state)
 QString liveControlConnectedTitleText(const AdaptiveBarState& state)
 {
     const AdaptiveBarLiveControlModel& live = state.liveControl;
-    if (!live.hasMicrophone) return localized("No microphone. You can type.");
     const bool isHandsFree = live.liveListeningMode == GeminiLiveListeningMode::HandsFree;
     if (isHandsFree && live.isLivePaused) return localized("Live paused");
+    if (!live.hasMicrophone) return localized("No microphone. You can type.");
     if (live.currentProjectTitle) return *live.currentProjectTitle;
     if (isHandsFree) return localized("Live session active");
     return localizedFormat("Hold %@ and say your goal", {live.liveShortcutPrimaryDisplayText});
@@ -507,7 +507,9 @@ GeminiLiveTodoPlan shownPlan(const AdaptiveBarState& state)
 {
     return {.titleText = state.plan.planTitle.value_or(QString()),
         .activeTaskID = state.plan.activeTaskID,
-        .tasks = state.plan.planTasks};
+        .tasks = state.plan.planTasks,
+        .tasksAbove = state.plan.tasksAbove,
+        .tasksBelow = state.plan.tasksBelow};
 }
 
 std::optional<QString> planContextText(const AdaptiveBarState& state)

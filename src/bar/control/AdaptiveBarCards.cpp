@@ -184,6 +184,8 @@ void applyTodoPlanDirective(
         plan.isStepsExpanded = true;
     plan.planTitle = next.titleText;
     plan.planTasks = next.tasks;
+    plan.tasksAbove = next.tasksAbove;
+    plan.tasksBelow = next.tasksBelow;
     plan.activeTaskID = next.activeTaskID;
     plan.currentTaskIndex = currentPlanTaskIndex(next.tasks, next.activeTaskID);
     selectSurface(state, Kind::Plan, selection);
@@ -224,7 +226,11 @@ void followPlan(AdaptiveBarState& state, const std::optional<GeminiLiveTodoPlan>
         if (!isEmpty) hidePlan(state);
         return;
     }
-    if (isShown(state.plan, *plan)) return;
+    if (isShown(state.plan, *plan)) {
+        state.plan.tasksAbove = plan->tasksAbove;
+        state.plan.tasksBelow = plan->tasksBelow;
+        return;
+    }
     if (isEmpty && !plan->hasOpenTask()) return;
     const bool isAnswerRead = state.content.screenQuestionAnswerPreview
         && state.content.selectedSurface == AdaptiveBarSurfaceTab::Transcript

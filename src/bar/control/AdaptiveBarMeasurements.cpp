@@ -150,7 +150,7 @@ double cardHeight(const AdaptiveBarState& state, const AdaptiveBarTextHeight& te
 {
     const Measurer measure(state, textHeight);
     // The base height has more room than the page needs, most of all for a link.
-    const double slack = state.content.card.linkURL ? 12 : 8;
+    const double slack = state.content.card.linkURL ? 10 : 8;
     const double furtherTitleLines =
         measure.text(state.content.card.titleText, Title) - measure.line(Title);
     const double height = std::max(nowSurfaceBaseHeight(state, textHeight) - slack, 100.0)

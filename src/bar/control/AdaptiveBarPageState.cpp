@@ -37,9 +37,9 @@ Json activityJson(const AdaptiveBarState& state, Ellipsis ellipsis)
 Json listeningJson(const AdaptiveBarLiveControlModel& live)
 {
     return {{"isVisible", live.isConnected()},
-        {"isEnabled", live.isConnected() && live.hasMicrophone}, {"isListening", live.isListening},
-        {"isMicrophoneMuted", live.isLiveMicrophoneMuted}, {"isLivePaused", live.isLivePaused},
-        {"mode", toJson(live.liveListeningMode)}};
+        {"isEnabled", live.isConnected() && (live.hasMicrophone || live.isLivePaused)},
+        {"isListening", live.isListening}, {"isMicrophoneMuted", live.isLiveMicrophoneMuted},
+        {"isLivePaused", live.isLivePaused}, {"mode", toJson(live.liveListeningMode)}};
 }
 
 Json liveStatusJson(const AdaptiveBarState& state)
@@ -102,7 +102,8 @@ Json planJson(const AdaptiveBarPlanModel& plan)
     return {{"title", toJson(plan.planTitle)}, {"activeTaskID", toJson(plan.activeTaskID)},
         {"currentTaskIndex", plan.currentTaskIndex}, {"isExpanded", plan.isStepsExpanded},
         {"canGoPrevious", plan.currentTaskIndex > 0},
-        {"canGoNext", plan.currentTaskIndex < count - 1}, {"tasks", std::move(tasks)}};
+        {"canGoNext", plan.currentTaskIndex < count - 1}, {"tasks", std::move(tasks)},
+        {"tasksAbove", plan.tasksAbove}, {"taskCount", plan.tasksAbove + count + plan.tasksBelow}};
 }
 
 Json quickActionsJson(const AdaptiveBarState& state)

@@ -1,4 +1,5 @@
 #include "BarStates.h"
+#include "bar/control/AdaptiveBarPageState.h"
 #include "projects/ProjectContext.h"
 
 namespace {
@@ -277,6 +278,22 @@ TEST(AdaptiveBarCardsTest, APlanThatIsStillToDoWaitsInTheBarAfterTheSession)
         EXPECT_EQ(state.plan.planTasks.size(), 3u);
         EXPECT_EQ(state.plan.currentTaskIndex, 1);
     }
+}
+
+TEST(AdaptiveBarCardsTest, AStepOutOfSightOnlyChangesTheNumbers)
+{
+    AdaptiveBarState state = barWithPlan();
+    GeminiLiveTodoPlan plan = shownPlan(state);
+    plan.tasksAbove = 3;
+    followPlan(state, plan);
+    showNextTask(state);
+    const qsizetype lookedAt = state.plan.currentTaskIndex;
+    plan.tasksBelow = 2;
+    followPlan(state, plan);
+    EXPECT_EQ(state.plan.currentTaskIndex, lookedAt);
+    const Json page = adaptiveBarPageState(state, {}, false)["plan"];
+    EXPECT_EQ(page["tasksAbove"], 3);
+    EXPECT_EQ(page["taskCount"], 8);
 }
 
 TEST(AdaptiveBarCardsTest, HidingThePlanTakesItsCardAway)

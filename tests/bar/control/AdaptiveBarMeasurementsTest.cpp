@@ -33,7 +33,7 @@ TEST(AdaptiveBarMeasurements, ThePanelHasTheSizeOfItsPicture)
         {"project", {300, 48}}, {"question", {360, 48}}, {"longQuestion", {360, 64}},
         {"afterQuestion", {360, 94}}, {"listening", {360, 90}}, {"connecting", {300, 48}},
         {"notice", {360, 52}}, {"signInLost", {360, 72}}, {"folded", {48, 48}},
-        {"card", {520, 294}}, {"cardZh", {520, 254}}, {"chipPressed", {520, 294}},
+        {"card", {520, 296}}, {"cardZh", {520, 256}}, {"chipPressed", {520, 296}},
         {"exchange", {520, 156}}, {"nothing", {520, 100}}, {"answeredBelowCard", {520, 256}},
         {"thoughtOut", {520, 264}}, {"code", {520, 280}}, {"plan", {520, 208}},
         {"allSteps", {520, 425}}, {"transcript", {520, 302}}, {"deepThinking", {520, 176}},

@@ -33,6 +33,18 @@ TEST(AdaptiveBarPageStateTest, TellsThePageWhatTheBarShows)
     EXPECT_EQ(page["projectRoute"]["titleText"], "Open Projects");
 }
 
+TEST(AdaptiveBarPageStateTest, WhoPausesWithoutAMicrophoneCanGoOn)
+{
+    AdaptiveBarState state = connectedBar();
+    state.liveControl.liveListeningMode = GeminiLiveListeningMode::HandsFree;
+    state.liveControl.hasMicrophone = false;
+    EXPECT_EQ(pageOf(state)["liveStatus"]["connectedTitleText"], "No microphone. You can type.");
+    EXPECT_EQ(pageOf(state)["listening"]["isEnabled"], false);
+    state.liveControl.isLivePaused = true;
+    EXPECT_EQ(pageOf(state)["liveStatus"]["connectedTitleText"], "Live paused");
+    EXPECT_EQ(pageOf(state)["listening"]["isEnabled"], true);
+}
+
 TEST(AdaptiveBarPageStateTest, ADoneTaskIsNotActive)
 {
     AdaptiveBarState state;

@@ -37,7 +37,7 @@ export function Card({ content, onCopy }: CardProps) {
                     </div>
                 </div>
             )}
-            <CardLink url={content.linkURL} title={content.linkTitleText} />
+            <CardLink url={content.linkURL} title={content.linkTitleText} onCopy={onCopy} />
             {content.canReturnToPlan && <ReturnToPlan />}
         </>
     );
@@ -52,17 +52,26 @@ export function Detail({ words }: { words: string }) {
     );
 }
 
-function CardLink({ url, title }: { url: string | null; title: string | null }) {
+interface CardLinkProps {
+    url: string | null;
+    title: string | null;
+    onCopy: (words: string) => void;
+}
+
+function CardLink({ url, title, onCopy }: CardLinkProps) {
     if (!url || !isWebAddress(url)) {
         // Such an address is to be read. Behind its "?" a mail has all its text.
         const words = [title, url?.split("?")[0]].filter(Boolean).join(" ");
         return words ? <p class="small reading">{words}</p> : null;
     }
     return (
-        <WebLink url={url} class="line small link">
-            <Icon name="open" />
-            <span class="one-line">{title || url}</span>
-        </WebLink>
+        <div class="line">
+            <WebLink url={url} class="line small link">
+                <Icon name="open" />
+                <span class="one-line">{title || url}</span>
+            </WebLink>
+            <Tool icon="copy" label={text("copy")} onClick={() => onCopy(url)} />
+        </div>
     );
 }
 

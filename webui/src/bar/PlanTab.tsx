@@ -13,9 +13,10 @@ const shownStatus = ({ isActive, status }: PlanTask): StepStatus =>
 const mostSteps = 8;
 
 export function PlanTab({ plan, frond }: { plan: BarPlan; frond: FrondState | null }) {
-    const { currentTaskIndex: index, isExpanded, tasks, title } = plan;
+    const { currentTaskIndex: index, isExpanded, taskCount, tasks, tasksAbove, title } = plan;
     const task = tasks[index];
-    const place = { number: index + 1, count: tasks.length };
+    const place = { number: tasksAbove + index + 1, count: taskCount };
+    const others = text(taskCount > tasks.length ? "bar.plan.more" : "bar.plan.all");
     return (
         <>
             <Scroll
@@ -46,7 +47,7 @@ export function PlanTab({ plan, frond }: { plan: BarPlan; frond: FrondState | nu
                         aria-expanded={isExpanded}
                         onClick={() => post("togglePlanExpanded")}
                     >
-                        {text(isExpanded ? "bar.plan.fewer" : "bar.plan.all")}
+                        {isExpanded ? text("bar.plan.fewer") : others}
                     </Button>
                 )}
                 <Tool
@@ -63,7 +64,7 @@ export function PlanTab({ plan, frond }: { plan: BarPlan; frond: FrondState | nu
                 />
             </div>
             {isExpanded && (
-                <Scroll label={text("bar.plan.all")} class="below-rule">
+                <Scroll label={others} class="below-rule">
                     <Plan
                         label={text("bar.plan")}
                         steps={tasks.map((each) => ({

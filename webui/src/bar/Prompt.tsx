@@ -2,7 +2,7 @@ import type { ComponentChildren } from "preact";
 import { useEffect, useLayoutEffect, useState } from "preact/hooks";
 import { post } from "../native";
 import { Composer, Tool } from "../parts/Controls";
-import { Icon } from "../parts/Marks";
+import { Icon, type IconName } from "../parts/Marks";
 import { text, tooLong } from "../texts";
 import { asksAboutScreen, canSend } from "./shown";
 import type { TextPrompt } from "./state";
@@ -21,7 +21,7 @@ const maxLength = 4000;
 
 export function useTypedPrompt(
     prompt: TextPrompt | undefined,
-    say: (news: string) => void,
+    say: (news: string, icon?: IconName) => void,
 ): TypedPrompt {
     const [words, setWords] = useState("");
     const returned = prompt?.returnedQuestion;
@@ -32,15 +32,15 @@ export function useTypedPrompt(
         if (returned) setWords((now) => now || returned.text);
     }, [returned?.id]);
     const send = async () => {
-        if (prompt && !asksAboutScreen(prompt) && prompt.isLivePaused) return say(text("bar.paused"));
+        if (prompt && !asksAboutScreen(prompt) && prompt.isLivePaused) return say(text("bar.paused"), "alert");
         setWords("");
         const { accepted } = await post<{ accepted: boolean }>("sendPrompt", { text: words });
         if (accepted) return;
         setWords((since) => `${words.trim()} ${since}`);
-        say(text("bar.notSent"));
+        say(text("bar.notSent"), "alert");
     };
     useTypingOn((letter) => setWords((now) => now + letter));
-    const complainOfLength = () => say(tooLong(maxLength));
+    const complainOfLength = () => say(tooLong(maxLength), "alert");
     return { words, setWords, send, complainOfLength };
 }
 

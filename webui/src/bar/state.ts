@@ -74,6 +74,9 @@ export interface BarPlan {
     canGoPrevious: boolean;
     canGoNext: boolean;
     tasks: PlanTask[];
+    // Of a longer plan these are a part.
+    tasksAbove: number;
+    taskCount: number;
 }
 
 export type StartKind = "currentGuidedProject" | "quick" | "project" | "guidedProject" | "challenge";

@@ -17,12 +17,12 @@ export function Live({ state }: { state: CompanionState }) {
     const isHandsFree = session.listeningMode === "handsFree";
     const frond = (): FrondState => {
         if (!isConnected) return "thinking";
-        if (!session.hasMicrophone) return "live";
-        return isPaused ? "paused" : "listening";
+        if (isPaused) return "paused";
+        return session.hasMicrophone ? "listening" : "live";
     };
     const hint = () => {
         if (!isConnected) return session.statusText;
-        if (!session.hasMicrophone) return text("companion.typeOnly");
+        if (!session.hasMicrophone && !isPaused) return text("companion.typeOnly");
         if (!permissions.accessibility)
             return text(isPaused ? "companion.paused" : "companion.listening");
         if (!isHandsFree) return holdToTalk;

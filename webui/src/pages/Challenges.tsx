@@ -22,6 +22,7 @@ interface Challenge {
 interface ChallengesState extends PageState {
     challenges: Challenge[];
     activeChallengeID: string | null;
+    statusText?: string; // why there are none yet
 }
 
 export function Challenges() {
@@ -47,7 +48,7 @@ export function Challenges() {
                     <Group title={text("challenges.earlier")} challenges={earlier} />
                 </Scroll>
             ) : (
-                <Empty title={text("challenges.none")} words={text("challenges.none.words")} />
+                <Empty title={state.statusText ?? text("challenges.none")} words={text("challenges.none.words")} />
             )}
         </Panel>
     );

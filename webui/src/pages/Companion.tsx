@@ -26,12 +26,14 @@ export function Companion() {
             <Panel label={text("quillfern")} width={320} height="window">
                 <Head title={text("quillfern")} onClose={close}>
                     {/* Those who have no mouse can't reach the bar otherwise. */}
-                    <Button
-                        look="compact only-focused"
-                        onClick={() => post("companion/enterAdaptiveBar")}
-                    >
-                        {text("companion.toBar")}
-                    </Button>
+                    {(state.beta.isGoogleSignedIn || state.session.isAdaptiveBarVisible) && (
+                        <Button
+                            look="compact only-focused"
+                            onClick={() => post("companion/enterAdaptiveBar")}
+                        >
+                            {text("companion.toBar")}
+                        </Button>
+                    )}
                     <Tool
                         icon="settings"
                         label={text("settings")}

@@ -146,7 +146,7 @@ interface ComposerProps {
     canSend?: boolean;
     // The field ends there.
     maxLength?: number;
-    // A pasted text was longer than that.
+    // A text that was pasted or dropped was longer than that.
     onTooLong?: () => void;
     // The field grows to a second line, then it scrolls.
     onLineCount?: (count: 1 | 2) => void;
@@ -171,6 +171,12 @@ export function Composer(props: ComposerProps) {
         onLineCount?.(count);
     }, [value]);
 
+    const complainOfLength = (added: DataTransfer | null) => {
+        const { selectionStart, selectionEnd, textLength } = field.current!;
+        const words = added?.getData("text/plain") ?? "";
+        const kept = textLength - (selectionEnd - selectionStart);
+        if (kept + words.length > maxLength) onTooLong?.();
+    };
     const send = (event: Event) => {
         event.preventDefault();
         if (!isSendable) return;
@@ -190,12 +196,8 @@ export function Composer(props: ComposerProps) {
                 value={value}
                 maxLength={props.maxLength}
                 onInput={(event) => onInput(event.currentTarget.value)}
-                onPaste={({ clipboardData, currentTarget }) => {
-                    const { selectionStart, selectionEnd, textLength } = currentTarget;
-                    const pasted = clipboardData?.getData("text/plain") ?? "";
-                    const kept = textLength - (selectionEnd - selectionStart);
-                    if (kept + pasted.length > maxLength) onTooLong?.();
-                }}
+                onPaste={({ clipboardData }) => complainOfLength(clipboardData)}
+                onDrop={({ dataTransfer }) => complainOfLength(dataTransfer)}
                 onKeyDown={(event) => {
                     // While an input method composes, Enter chooses a word.
                     if (event.key === "Enter" && !event.shiftKey && !event.isComposing) send(event);

@@ -44,8 +44,10 @@ export function Empty({ title, words, isFailure, children }: EmptyProps) {
 // Short news, gone after two seconds:
 //
 //     const [toast, say] = useToast();
-export function useToast(): [ComponentChildren, (news: string) => void] {
-    const [news, setNews] = useState<{ words: string } | null>(null);
+//
+// With another icon where something wasn't done.
+export function useToast(): [ComponentChildren, (news: string, icon?: IconName) => void] {
+    const [news, setNews] = useState<{ words: string; icon: IconName } | null>(null);
     useEffect(() => {
         if (!news) return;
         const timer = setTimeout(() => setNews(null), 2000);
@@ -55,13 +57,13 @@ export function useToast(): [ComponentChildren, (news: string) => void] {
         <div class="toasts" role="status">
             {news && (
                 <span class="toast">
-                    <Icon name="check" />
+                    <Icon name={news.icon} />
                     {news.words}
                 </span>
             )}
         </div>
     );
-    return [toast, (words) => setNews({ words })];
+    return [toast, (words, icon = "check") => setNews({ words, icon })];
 }
 
 // What an element needs to be a question: the answer marked with data-safe, which keeps things as

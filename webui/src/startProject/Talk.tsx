@@ -82,7 +82,7 @@ export function Talk(props: TalkProps) {
                         onInput={onWrite}
                         canSend={!intake.isWaiting}
                         maxLength={maxLength}
-                        onTooLong={() => say(tooLong(maxLength))}
+                        onTooLong={() => say(tooLong(maxLength), "alert")}
                         onSend={() => {
                             onSay(words);
                             onWrite("");
