@@ -104,6 +104,14 @@ protected:
         gate.refusedRoutes.clear();
         laptop->run(60s);
     }
+    void beginChallenge()
+    {
+        laptop->companion->guidedProjects().startChallengeFromURL(
+            QUrl("quillfern://challenges/" + launch));
+        ASSERT_TRUE(laptop->runUntil([&] { return laptop->status() == Status::Connected; }));
+        laptop->companion->stopSession();
+        rest();
+    }
     void finishLaptop()
     {
         runTask([this](std::stop_token stop) { return laptop->companion->storage().finish(stop); });
@@ -156,6 +164,7 @@ protected:
         program->run(1s);
     }
 
+    const QString launch = "vibe-code-launch-saas"; // a challenge
     ServiceGate gate;
     QString email = "ada@example.org";
     const QTemporaryDir folder;
@@ -264,12 +273,7 @@ TEST_F(StorageTroubleTest, AKillDuringTheSummaryOfALostConnectionLosesNoTalk)
 TEST_F(StorageTroubleTest, AChallengeThatWaitsIsShownAfterANewSignIn)
 {
     startLoadedLaptop();
-    const QString launch = "vibe-code-launch-saas";
-    laptop->companion->guidedProjects().startChallengeFromURL(
-        QUrl("quillfern://challenges/" + launch));
-    ASSERT_TRUE(laptop->runUntil([&] { return laptop->status() == Status::Connected; }));
-    laptop->companion->stopSession();
-    rest();
+    beginChallenge();
     gate.gatewayReply = ServiceReply{.status = 500};
     auto& challenges = laptop->companion->memory().challenges;
     const auto part = challenges.record(launch)->milestones[0].checkpoints[0];
@@ -291,12 +295,7 @@ TEST_F(StorageTroubleTest, AChallengeThatWasArchivedInAnOutageKeepsItsTicks)
 {
     startLoadedLaptop();
     gate.network = Network::Down;
-    const QString launch = "vibe-code-launch-saas";
-    laptop->companion->guidedProjects().startChallengeFromURL(
-        QUrl("quillfern://challenges/" + launch));
-    ASSERT_TRUE(laptop->runUntil([&] { return laptop->status() == Status::Connected; }));
-    laptop->companion->stopSession();
-    rest();
+    beginChallenge();
     auto& challenges = laptop->companion->memory().challenges;
     const auto part = challenges.record(launch)->milestones[0].checkpoints[0];
     for (const auto& step : part.steps) {

@@ -38,14 +38,14 @@ constexpr auto basics =
     "'I can see' only for visible screen content. Common mistake guardrails: be explicit about "
     "whether pasted or typed text belongs in the normal Linux Terminal shell, Claude Code, "
     "Codex, Xcode, or a browser. If you ask the user to open Terminal, give the keyboard route: "
-    "press Ctrl+Alt+T, or in GNOME the Super key, type Terminal, then press Return. Before asking the user to run a "
-    "Terminal command, check whether they appear to be inside Claude Code or Codex. If so, tell "
-    "them to open a separate Terminal window and cd into the same repo or folder before running "
-    "shell commands. Before asking the user to paste or run a Claude Code or Codex prompt, check "
-    "whether they appear to be in the normal Terminal shell. If so, tell them to switch back to "
-    "the relevant Claude Code or Codex session in the repo before entering agent-specific "
-    "prompts. Keep normal Terminal shell commands and Claude Code or Codex prompts separate; do "
-    "not combine them in the same copyable card or spoken step. ";
+    "press Ctrl+Alt+T. In GNOME, press the Super key, type Terminal, then press Return. Before "
+    "asking the user to run a Terminal command, check whether they appear to be inside Claude Code "
+    "or Codex. If so, tell them to open a separate Terminal window and cd into the same repo or "
+    "folder before running shell commands. Before asking the user to paste or run a Claude Code or "
+    "Codex prompt, check whether they appear to be in the normal Terminal shell. If so, tell them "
+    "to switch back to the relevant Claude Code or Codex session in the repo before entering "
+    "agent-specific prompts. Keep normal Terminal shell commands and Claude Code or Codex prompts "
+    "separate; do not combine them in the same copyable card or spoken step. ";
 
 constexpr auto handsFreeTurnTaking =
     "Hands-free turn-taking: server voice activity detection may pass through background speech, "

@@ -32,7 +32,7 @@ TEST(GeminiLiveSystemInstruction, IsPutTogetherFromItsParagraphs)
     const auto length = [](const QuillfernLiveClientSetup& setup) {
         return systemInstructionText(setup).size();
     };
-    const qsizetype whole = 3577 + 187 + 783 + 684 + 4398;
+    const qsizetype whole = 3581 + 187 + 783 + 684 + 4398;
     EXPECT_EQ(length({.modelName = "gemini-3.1-flash-live-preview"}), whole);
     EXPECT_EQ(length({.modelName = "gemini-2.5-flash-live"}), whole);
     const qsizetype basic = whole - 783;
@@ -74,7 +74,7 @@ TEST(LiveTexts, StayToTheLetter)
             + geminiText(Workflow::SystemDesignInterview,
                 GeminiResolvedResponseLanguage::TraditionalChineseTaiwan))
                 .toUtf8()),
-        "a0feb0c4086152c58527e77a3cb5aad1ddc9329a");
+        "82072ff0bb6025183246a41c9683badf2d58fd7a");
     QString openAIText;
     for (const Workflow workflow : {Workflow::WeeklyProductVideo, Workflow::SystemDesignInterview})
         openAIText += fromJson<QString>(buildRealtimeSessionUpdate({.sessionContextText = "X",
