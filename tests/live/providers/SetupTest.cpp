@@ -32,7 +32,7 @@ TEST(GeminiLiveSystemInstruction, IsPutTogetherFromItsParagraphs)
     const auto length = [](const QuillfernLiveClientSetup& setup) {
         return systemInstructionText(setup).size();
     };
-    const qsizetype whole = 3581 + 187 + 783 + 684 + 4398;
+    const qsizetype whole = 3525 + 187 + 783 + 684 + 4398;
     EXPECT_EQ(length({.modelName = "gemini-3.1-flash-live-preview"}), whole);
     EXPECT_EQ(length({.modelName = "gemini-2.5-flash-live"}), whole);
     const qsizetype basic = whole - 783;
@@ -74,13 +74,13 @@ TEST(LiveTexts, StayToTheLetter)
             + geminiText(Workflow::SystemDesignInterview,
                 GeminiResolvedResponseLanguage::TraditionalChineseTaiwan))
                 .toUtf8()),
-        "82072ff0bb6025183246a41c9683badf2d58fd7a");
+        "73f5aa70f91664b2d8b0a6fcff88304f2bcaa11c");
     QString openAIText;
     for (const Workflow workflow : {Workflow::WeeklyProductVideo, Workflow::SystemDesignInterview})
         openAIText += fromJson<QString>(buildRealtimeSessionUpdate({.sessionContextText = "X",
             .workflowID = workflow,
             .activityDetectionMode = handsFree})["session"]["instructions"]);
-    EXPECT_EQ(digest(openAIText.toUtf8()), "b09e5d0afa54ac39c616409a32f3deb69c45f0e1");
+    EXPECT_EQ(digest(openAIText.toUtf8()), "4a2f0d18c7a4fd3dfc90a253241147b091cade8d");
     EXPECT_EQ(
         digest(jsonText(functionDeclarations(false))), "be988b66e6d6761a17c0ecac43795d644e76c8a9");
 }
