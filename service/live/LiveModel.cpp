@@ -216,8 +216,8 @@ LiveTurn LiveModel::grant(const QString& text)
     case Nothing:
         return {.speech = allRight};
     case LookAway:
-        return {.speech = "I can't stop that: I see your screen and hear you until you press Pause "
-                          "or End."};
+        return {.speech = "I can't stop that: until you press Pause or End, I get what your screen "
+                          "shows and your microphone hears."};
     case Greeting:
         return {.speech = "Hello. I am Quillfern's practice voice. Ask me for a plan, for example, "
                           "or what is on your screen."
