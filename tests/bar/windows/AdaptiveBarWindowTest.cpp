@@ -655,23 +655,25 @@ TEST_F(AdaptiveBarWindowTest, AFingerHoldsItAsAClickDoes)
     ASSERT_TRUE(waitForPage(card().host(), fold));
     bar.updatePositionFromWindowFrame(
         anchorPlaces(screens.front().visibleFrame)[7], screens.front());
-    movePointer(card().pos() + pointOf(card().host(), fold));
+    const QRect unfolded = card().panelGeometry();
+    const auto isBelowPointer = [] { return card().panelGeometry().contains(QCursor::pos()); };
     const QPointingDevice touchscreen("touchscreen", 1, QInputDevice::DeviceType::TouchScreen,
         QPointingDevice::PointerType::Finger, QInputDevice::Capability::Position, 1, 0);
     for (const bool isFinger : {false, true}) {
+        movePointer(card().pos() + pointOf(card().host(), fold));
         const QEventPoint finger(1, QEventPoint::Pressed, {2, 2}, card().pos() + QPointF(2, 2));
         QTouchEvent touch(QEvent::TouchBegin, &touchscreen, {}, {finger});
-        if (isFinger) QCoreApplication::sendEvent(card().windowHandle(), &touch);
+        if (isFinger)
+            QCoreApplication::sendEvent(static_cast<QObject*>(card().windowHandle()), &touch);
         evaluate(card().host(), fold + ".click()");
-        const int folded = 48;
-        EXPECT_TRUE(waitUntil([&] { return card().panelGeometry().width() == folded; }));
-        waitUntil([moment = QDeadlineTimer(400)] { return moment.hasExpired(); });
-        EXPECT_EQ(card().panelGeometry().contains(QCursor::pos()), isFinger);
-        bar.change(setMinimizedTextCollapsed, false);
-        EXPECT_TRUE(waitUntil([&] { return card().panelGeometry().width() > folded; }));
+        EXPECT_TRUE(waitUntil([&] { return card().panelGeometry().width() < unfolded.width(); }));
+        // It would leave at once.
+        const QDeadlineTimer moment(500);
+        waitUntil([&] { return isFinger ? moment.hasExpired() : !isBelowPointer(); });
+        EXPECT_EQ(isBelowPointer(), isFinger);
         movePointer({20, 20});
-        waitUntil([moment = QDeadlineTimer(800)] { return moment.hasExpired(); });
-        movePointer(card().pos() + pointOf(card().host(), fold));
+        bar.change(setMinimizedTextCollapsed, false);
+        EXPECT_TRUE(waitUntil([&] { return card().panelGeometry() == unfolded; }));
     }
 }
 
