@@ -103,6 +103,7 @@ public:
     Owned<GVariant> ask(
         const BusObject& object, const char* method, GVariant* arguments, std::stop_token stop)
     {
+        const Owned<GVariant> kept(arguments ? g_variant_ref_sink(arguments) : nullptr);
         if (!bus()) return nullptr;
         const auto result = waitFor(
             [&](auto... ending) {

@@ -32,7 +32,8 @@ export function useTypedPrompt(
         if (returned) setWords((now) => now || returned.text);
     }, [returned?.id]);
     const send = async () => {
-        if (prompt && !asksAboutScreen(prompt) && prompt.isLivePaused) return say(text("bar.paused"), "alert");
+        if (prompt && !asksAboutScreen(prompt) && prompt.isLivePaused)
+            return say(text("bar.paused"), "alert");
         setWords("");
         const { accepted } = await post<{ accepted: boolean }>("sendPrompt", { text: words });
         if (accepted) return;

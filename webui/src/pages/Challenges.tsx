@@ -48,7 +48,10 @@ export function Challenges() {
                     <Group title={text("challenges.earlier")} challenges={earlier} />
                 </Scroll>
             ) : (
-                <Empty title={state.statusText ?? text("challenges.none")} words={text("challenges.none.words")} />
+                <Empty
+                    title={state.statusText ?? text("challenges.none")}
+                    words={text("challenges.none.words")}
+                />
             )}
         </Panel>
     );
