@@ -20,11 +20,12 @@ private Q_SLOTS:
 
 private:
     void followLoginSession();
-    void followXScreenSaver(xcb_connection_t* connection);
+    void followRootWindow(xcb_connection_t* connection);
     void update();
 
     bool m_hasShield = false; // the screen saver's
     bool m_isSessionLocked = false; // as the login manager knows it
     bool m_isBehindXScreenSaver = false;
+    bool m_isOffScreen = false; // another virtual terminal is shown, as by light-locker
     const DisplayWatch m_watch;
 };

@@ -10,7 +10,7 @@
 
 ScreenLock::ScreenLock()
     : m_watch([](auto connection) { selectRootEvents(connection, XCB_EVENT_MASK_PROPERTY_CHANGE); },
-          [this](auto connection) { followXScreenSaver(connection); })
+          [this](auto connection) { followRootWindow(connection); })
 {
     for (const char* desktop : {"freedesktop", "gnome", "cinnamon", "mate", "xfce"})
         QDBusConnection::sessionBus().connect({}, {}, QString("org.%1.ScreenSaver").arg(desktop),
@@ -35,14 +35,21 @@ void ScreenLock::followLoginSession()
     });
 }
 
-// It says nothing on any bus. The first value of its status is 0 while it shows nothing.
-void ScreenLock::followXScreenSaver(xcb_connection_t* connection)
+// Some lockers say nothing on any bus. The first value of XScreenSaver's status is 0 while it shows
+// nothing. Others have the password asked for on another virtual terminal.
+void ScreenLock::followRootWindow(xcb_connection_t* connection)
 {
     const xcb_atom_t status = atomNamed(connection, "_SCREENSAVER_STATUS");
-    while (const XcbReply<xcb_generic_event_t> event{xcb_poll_for_event(connection)})
-        if (event->response_type == XCB_PROPERTY_NOTIFY
-            && reinterpret_cast<const xcb_property_notify_event_t&>(*event).atom == status)
-            m_isBehindXScreenSaver = idProperty(connection, rootWindow(connection), status) != 0;
+    const xcb_atom_t hasTerminal = atomNamed(connection, "XFree86_has_VT");
+    const auto valueOf = [connection](xcb_atom_t property) {
+        return idProperty(connection, rootWindow(connection), property);
+    };
+    while (const XcbReply<xcb_generic_event_t> event{xcb_poll_for_event(connection)}) {
+        if (event->response_type != XCB_PROPERTY_NOTIFY) continue;
+        const auto changed = reinterpret_cast<const xcb_property_notify_event_t&>(*event).atom;
+        if (changed == status) m_isBehindXScreenSaver = valueOf(status) != 0;
+        if (changed == hasTerminal) m_isOffScreen = valueOf(hasTerminal) == 0;
+    }
     update();
 }
 
@@ -60,6 +67,7 @@ void ScreenLock::sessionChanged(const QString&, const QVariantMap& changes)
 
 void ScreenLock::update()
 {
-    const bool isNowLocked = m_hasShield || m_isSessionLocked || m_isBehindXScreenSaver;
+    const bool isNowLocked =
+        m_hasShield || m_isSessionLocked || m_isBehindXScreenSaver || m_isOffScreen;
     if (isNowLocked != isLocked()) isLocked.set(isNowLocked);
 }
