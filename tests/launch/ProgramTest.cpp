@@ -76,13 +76,35 @@ protected:
         EXPECT_EQ(program.exitCode(), 0);
     }
 
+    // A program or file in the home folder
+    void write(const char* name, const QByteArray& text) const
+    {
+        QFile file(m_home.filePath(name));
+        QDir().mkpath(QFileInfo(file).path());
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+        file.write(text);
+        file.setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    }
+    // The script of a project in the home folder, with programs of "bin" before all others
+    void startProject(const QStringList& arguments)
+    {
+        const QString start = m_home.filePath("project/scripts/start");
+        QDir().mkpath(QFileInfo(start).path());
+        ASSERT_TRUE(QFile::exists(start) || QFile::copy(SCRIPTS "/start", start));
+        QProcessEnvironment environment = program.processEnvironment();
+        environment.insert("PATH", m_home.filePath("bin") + ':' + qEnvironmentVariable("PATH"));
+        program.setProcessEnvironment(environment);
+        program.start(start, arguments);
+    }
+
     QString dataFolder() const { return m_home.filePath(".local/share/quillfern"); }
     QString loginItem() const
     {
         return m_home.filePath(".config/autostart/" + identifier + ".desktop");
     }
 
-    QTemporaryDir m_home;
+    // As companies name it
+    QTemporaryDir m_home{QDir::tempPath() + "/ada@corp.example-XXXXXX"};
     QProcess program;
 };
 
@@ -252,27 +274,34 @@ TEST_F(Program, IsInstalledAsTheHandlerOfItsLinks)
 
 TEST_F(Program, SaysHowToComeBackAfterAnUpgradeOfDebian)
 {
-    const auto write = [this](const char* name, const QByteArray& text) {
-        QFile file(m_home.filePath(name));
-        QDir().mkpath(QFileInfo(file).path());
-        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-        file.write(text);
-        file.setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
-    };
     write("project/run", "");
     write("project/build/debian", "11");
     write("bin/busctl", "#!/bin/sh\necho \"told: $*\"\n");
-    ASSERT_TRUE(QDir().mkpath(m_home.filePath("project/scripts")));
-    ASSERT_TRUE(QFile::copy(SCRIPTS "/start", m_home.filePath("project/scripts/start")));
-    QProcessEnvironment environment = program.processEnvironment();
-    environment.insert("PATH", m_home.filePath("bin") + ':' + environment.value("PATH"));
-    program.setProcessEnvironment(environment);
-    program.start(m_home.filePath("project/scripts/start"), {"--at-login"});
+    startProject({"--at-login"});
     const QString command = "Run " + QFileInfo(m_home.filePath("project/run")).canonicalFilePath();
     const QString output = outputUntil("told: ");
     EXPECT_EQ(output.count(command), 2) << qPrintable(output);
     EXPECT_TRUE(waitUntil([&] { return program.state() == QProcess::NotRunning; }));
     EXPECT_EQ(program.exitCode(), 1);
+}
+
+TEST_F(Program, TellsTheSessionsBusOfADisplayThatItDoesNotKnow)
+{
+    write("project/build/debian", QSysInfo::productVersion().toUtf8());
+    write("project/build/dev/src/launch/quillfern", "#!/bin/sh\nexit 3\n"); // none runs yet
+    write("project/scripts/with-service", "#!/bin/sh\necho started\n");
+    write("bin/dbus-update-activation-environment", "#!/bin/sh\necho \"told: $*\"\n");
+    QProcessEnvironment environment = program.processEnvironment();
+    environment.insert("DISPLAY", ":7");
+    program.setProcessEnvironment(environment);
+    const char* const told = "told: --systemd DISPLAY XAUTHORITY\nstarted\n";
+    for (const auto& [manager, output] : {std::pair("exit 1", told), {"echo LANG=C", told},
+             {"echo DISPLAY=:7", told}, {"echo DISPLAY=:0", "started\n"}}) {
+        write("bin/systemctl", QByteArray("#!/bin/sh\n") + manager + "\n");
+        startProject({});
+        expectCleanEnd();
+        EXPECT_EQ(program.readAll(), output) << manager;
+    }
 }
 
 // xdg-open reads no quotes, and takes the first word for the program.
