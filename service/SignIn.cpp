@@ -125,7 +125,8 @@ ServiceReply SignIn::chooseAccount(const ServiceRequest& request)
     return ServiceReply::redirect(redirect);
 }
 
-// Browsers may want a click before they open another program.
+// Browsers may want a click before they open another program, and GNOME Web shows an error in place
+// of a page that leaves itself for one. A page that comes back with its browser is over.
 ServiceReply SignIn::callbackPage(const ServiceRequest& request, const QString& scheme) const
 {
     const QString link = scheme + "://auth/callback?" + request.query.toString(QUrl::FullyEncoded);
@@ -133,7 +134,9 @@ ServiceReply SignIn::callbackPage(const ServiceRequest& request, const QString& 
         "<p>" + localized("Go on there. This page can be closed.") + "</p><a id=back href=\""
             + link.toHtmlEscaped() + "\"><button>" + localized("Open Quillfern")
             + "</button></a>"
-              "<script>location.href = document.getElementById('back').href</script>"));
+              "<script>if (performance.getEntriesByType('navigation')[0].type === 'navigate')"
+              "document.body.append(Object.assign(document.createElement('iframe'),"
+              "{hidden: true, src: document.getElementById('back').href}))</script>"));
 }
 
 ServiceReply SignIn::redeemCode(const Json& body)

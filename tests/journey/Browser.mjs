@@ -27,10 +27,9 @@ export async function makeBrowser(origin) {
     const allowed = { [origin]: { quillfern: true } };
     await write("profile/Default/Preferences",
         JSON.stringify({ protocol_handler: { allowed_origin_protocol_pairs: allowed } }));
-    // Its sandbox refuses to work for root.
+    // Its sandbox works neither for root nor in many containers.
     const command = await write("browser", `#!/bin/sh
-[ "$(id -u)" != 0 ] || set -- --no-sandbox "$@"
-exec chromium --user-data-dir="$HOME/profile" --no-first-run --disable-gpu --password-store=basic \\
+exec chromium --no-sandbox --user-data-dir="$HOME/profile" --no-first-run --disable-gpu --password-store=basic \\
     --remote-debugging-port=${port} "$@"
 `);
     await chmod(command, 0o700);

@@ -4,6 +4,7 @@ import { once } from "node:events";
 import { existsSync } from "node:fs";
 import { createServer } from "node:net";
 import { test } from "node:test";
+import { chromium } from "playwright-core";
 import { makeBrowser } from "./Browser.mjs";
 import {
     changeUser,
@@ -66,13 +67,17 @@ test("What Ctrl+C ends can still save its work in the local service, which then 
     await until("the service to end", async () => !(await answers()));
 });
 
-test("A local service that dies comes back at its address, which nobody can take meanwhile", async (t) => {
+async function startService(t) {
     const command = spawn("../../scripts/with-service", ["cat"], { stdio: ["pipe", "pipe", "inherit"] });
     t.after(() => command.kill());
     let output = "";
     command.stdout.on("data", (text) => (output += text));
     await until("the service", () => output.includes("\n"));
-    const [address] = output.match(/http\S+/);
+    return { command, address: output.match(/http\S+/)[0] };
+}
+
+test("A local service that dies comes back at its address, which nobody can take meanwhile", async (t) => {
+    const { command, address } = await startService(t);
     const childOf = (id) => Number(execFileSync("pgrep", ["--parent", id]));
     const answers = () => fetch(address).then(() => true, () => false);
 
@@ -86,4 +91,28 @@ test("A local service that dies comes back at its address, which nobody can take
     }
     command.stdin.end();
     await until("the service to end", async () => !(await answers()));
+});
+
+test("The page that leads back to Quillfern stays, and does so only when it is opened anew", async (t) => {
+    const { address } = await startService(t);
+    const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", chromiumSandbox: false });
+    t.after(() => browser.close());
+    const page = await browser.newPage();
+    // What asks for the program's link asks for a page here, which tells who it was.
+    await page.route("**/auth/callback*", async (route) => {
+        const response = await route.fetch();
+        const body = (await response.text()).replace("quillfern://auth/callback", "/feedback");
+        await route.fulfill({ response, body });
+    });
+    const asked = [];
+    page.on("request", (request) => {
+        if (request.url().includes("/feedback")) asked.push(request.frame() === page.mainFrame() ? "page" : "frame");
+    });
+    const load = { waitUntil: "networkidle" };
+    await page.goto(`${address}/auth/callback?code=1`, load);
+    assert.deepEqual(asked, ["frame"]);
+    await page.reload(load);
+    await page.goto(address, load);
+    await page.goBack(load);
+    assert.deepEqual(asked, ["frame"]);
 });
