@@ -43,6 +43,22 @@ PlanText planOf(const QString& title, const std::vector<TopicStep>& steps)
 // Where a plan is told, a detail stands behind a dash, too.
 QString nameBeforeDash(const PlanText::Task& step) { return step.label.section(" - ", 0, 0); }
 
+// Of a finished plan only the project's list is told. That of a challenge has its weeks, not its
+// steps.
+PlanText finishedPlanIn(const QString& instructions, const QString& challengeTitle)
+{
+    static const QRegularExpression list(
+        "\nProject plan[^:\n]*:\n((?:- \\[(?:done|skipped)\\] .+\n)+)\n");
+    PlanText plan{.title = lineAfter("Current project: ", instructions)};
+    if (plan.title == challengeTitle) return {};
+    for (const QString& line :
+        list.match(instructions).captured(1).split('\n', Qt::SkipEmptyParts)) {
+        const QString label = line.section("] ", 1);
+        plan.tasks.push_back({stepID(label), label, {}, line.section("] ", 0, 0).mid(3)});
+    }
+    return plan;
+}
+
 // The plan as the bar shows it from now on. Where a step was removed another one has come into
 // sight: below an open one, above one that is done.
 PlanText withStepsInSight(const PlanText& plan, PlanText seen)
@@ -111,6 +127,7 @@ void LiveModel::prepare(const QString& instructions, std::set<QString> tools)
         m_challengeTitle = lineAfter("- Title: \"", instructions).section('"', 0, 0);
         m_challengeSteps.clear();
     }
+    if (m_plan.tasks.empty()) m_plan = finishedPlanIn(instructions, m_challengeTitle);
     static const QRegularExpression openStep("\\[pending\\] id=(\\S+) — (.*)");
     for (const auto& match : openStep.globalMatch(instructions))
         m_challengeSteps.push_back({match.captured(1), match.captured(2), {}, "pending"});
@@ -526,7 +543,7 @@ const std::vector<LiveModel::MessageRule> LiveModel::messageRules = {
     {"^\\[quillfern guide start request\\]",
         [](LiveModel& model, const QString& text) {
             const QString name = lineAfter("Name: ", text);
-            if (model.m_plan.tasks.empty())
+            if (!model.m_plan.current())
                 model.m_plan =
                     planOf(name, model.m_guide.size() < 2 ? Topic::of(name).steps : model.m_guide);
             LiveTurn turn = model.showPlan("Let us begin. " + model.whatNext());

@@ -213,6 +213,21 @@ TEST_F(ConversationTest, AFinishedPlanGetsTheStepThatIsAdded)
                 "I added \"Buy milk\"."}});
 }
 
+TEST_F(ConversationTest, AFinishedPlanIsKnownToTheNextTalk)
+{
+    using enum GeminiLiveTodoTaskStatus;
+    const auto stage = program(gate.signIn("ada@example.org"));
+    follow(*stage, {{"buy-bread", "Buy bread", {}, Done}, {"buy-milk", "Buy milk", {}, Skipped}},
+        {{"Start over", "Buy bread, Buy milk", "Let us begin anew. Next: Buy bread."}});
+    follow(*stage, {{"buy-bread", "Buy bread", {}, Done}, {"buy-milk", "Buy milk", {}, Done}},
+        {{"Add a step: buy eggs", "Buy bread*, Buy milk*, Buy eggs", "I added \"Buy eggs\"."},
+            {"Done", "Buy bread*, Buy milk*, Buy eggs*"}});
+    PlanSteps many;
+    for (const char* label : {"A", "B", "C", "D", "E", "F", "G", "H", "I", "J", "K"})
+        many.push_back({label, label, {}, Done});
+    follow(*stage, many, {{"Start over", "A, B, C, D, E, F, G, H, I, J, K", "Next: A."}});
+}
+
 TEST_F(ConversationTest, WhatIsSaidOfALongPlanIsWhatHappened)
 {
     using enum GeminiLiveTodoTaskStatus;

@@ -280,6 +280,28 @@ TEST(LiveModel, TellsAPlanFromAPartOfTheChallenge)
     }
 }
 
+TEST(LiveModel, KnowsAFinishedPlanThatIsOpenedAgain)
+{
+    const auto answerTo = [](const char* text, const char* challenge = "Launch") {
+        LiveModel model;
+        model.prepare(
+            QString("Current project: Pie\n\nProject plan:\n- [done] Ask dad\n- [skipped] Bake\n\n"
+                    "Active plan: None.\n\n- challengeID: a\n- Title: \"%1\"")
+                .arg(challenge),
+            {"draft_or_update_plan", "update_live_todo_plan", "update_live_guide_overlay"});
+        return *model.answer(text);
+    };
+    const LiveTurn anew = answerTo("Start over");
+    EXPECT_EQ(anew.speech, "Let us begin anew. Next: Ask dad.");
+    EXPECT_EQ(anew.calls.at(0).arguments["titleText"], "Pie");
+    EXPECT_EQ(anew.calls.at(0).arguments["tasks"][0]["status"], "active");
+    EXPECT_EQ(answerTo("Add a step: buy candles").calls.at(0).name, "draft_or_update_plan");
+    EXPECT_EQ(
+        answerTo("[quillfern guide start request]\nName: Pie").speech.left(13), "Let us begin.");
+    EXPECT_TRUE(answerTo("Start over", "Pie").speech.startsWith("No step is open."))
+        << "a challenge has only its weeks there";
+}
+
 TEST(LiveModel, ClaimsNoChangeThatWasRefused)
 {
     LiveModel model;
