@@ -34,8 +34,8 @@ Json ignoredToolResponse(Unheard reason)
     const char* const note = reason == Unheard::InPause
         ? "Nothing was done: the user has paused the session or locked the screen. Call this again "
           "only when they ask for it."
-        : "Nothing was done: something newer cut this answer off. Call this again in your next "
-          "one, unless it is no longer wanted.";
+        : "Nothing was done: something newer cut this answer off. Call this again in your answer "
+          "to that, unless it is no longer wanted.";
     return {{"result", "ignored"}, {"status", "model_output_ignored"}, {"note", note}};
 }
 

@@ -456,7 +456,7 @@ TEST_F(SessionTest, ACallOfAnAnswerThatNobodyHearsIsNotCalledDone)
     EXPECT_EQ(
         model().onToolCall(ChallengeRecord{.id = "run", .title = "Run"})["result"], "ignored");
     const auto isToCallAgain = [&] {
-        return model().onToolCall(plan)["note"].get<std::string>().find("in your next one")
+        return model().onToolCall(plan)["note"].get<std::string>().find("in your answer to that")
             != std::string::npos;
     };
     EXPECT_FALSE(isToCallAgain()) << "they have paused";
