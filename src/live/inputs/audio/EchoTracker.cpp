@@ -73,6 +73,7 @@ std::vector<Match> matchesOf(
     for (size_t bin = 0; bin < ofSound.size(); ++bin) ofSound[bin] *= std::conj(ofPart[bin]);
     const std::vector<float> common = soundOf(ofSound);
     std::vector<Match> matches;
+    matches.reserve(delayCount);
     double energy = energyOf(sound.last(part.size()));
     for (size_t start = searchSize - part.size(); matches.size() < delayCount; --start) {
         matches.push_back({common[start], std::max(energy, 0.0)});
