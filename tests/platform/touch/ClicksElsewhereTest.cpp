@@ -1,4 +1,5 @@
 #include "platform/ClicksElsewhere.h"
+#include "platform/linux/Xcb.h"
 #include "support/RunTests.h"
 #include "support/WaitUntil.h"
 
@@ -10,6 +11,7 @@
 #include <QWidget>
 
 #include <unistd.h>
+#include <xcb/res.h>
 
 namespace {
 
@@ -104,6 +106,26 @@ private:
 
 Touchscreen* touchscreen = nullptr;
 
+// For how many windows the server knows somebody who listens to such a device
+uint32_t listenerCount()
+{
+    xcb_connection_t* const connection = displayConnection();
+    const xcb_atom_t listener = atomNamed(connection, "INPUTCLIENT");
+    uint32_t count = 0;
+    const XcbReply<xcb_res_query_clients_reply_t> clients(
+        xcb_res_query_clients_reply(connection, xcb_res_query_clients(connection), nullptr));
+    for (auto client = xcb_res_query_clients_clients_iterator(clients.get()); client.rem;
+        xcb_res_client_next(&client)) {
+        const XcbReply<xcb_res_query_client_resources_reply_t> resources(
+            xcb_res_query_client_resources_reply(connection,
+                xcb_res_query_client_resources(connection, client.data->resource_base), nullptr));
+        for (auto type = xcb_res_query_client_resources_types_iterator(resources.get()); type.rem;
+            xcb_res_type_next(&type))
+            if (type.data->resource_type == listener) count += type.data->count;
+    }
+    return count;
+}
+
 TEST(ClicksElsewhere, HearsOfTapsToo)
 {
     QWidget own;
@@ -112,7 +134,9 @@ TEST(ClicksElsewhere, HearsOfTapsToo)
     own.show();
     ASSERT_TRUE(waitUntil([&] { return own.isVisible(); }));
     int clicks = 0;
+    const uint32_t listenersBefore = listenerCount();
     const ClicksElsewhere elsewhere([&] { ++clicks; });
+    ASSERT_TRUE(waitUntil([&] { return listenerCount() > listenersBefore; }));
     touchscreen->tap(0.02, 0.02);
     touchscreen->tap(0.9, 0.9);
     EXPECT_TRUE(waitUntil([&] { return clicks > 0; }));
