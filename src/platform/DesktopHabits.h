@@ -10,5 +10,9 @@ QRect workAreaOf(const QScreen& screen);
 // where they appear below unmanaged windows. 0 on most desktops.
 int roomForNotifications();
 
+// Whether GNOME changes the keyboard's layout when Alt and Shift are pressed. It has a setting of
+// its own for that, beside XKB's options.
+bool doesGnomeSwitchLayoutsByAltShift();
+
 // Whether the user has asked the desktop for reduced motion. Needs no application object.
 bool areAnimationsSwitchedOff();

@@ -6,8 +6,9 @@
 #include <optional>
 #include <vector>
 
-// Looks out for Super+Space and Control+Space, which change the keyboard's layout or input method,
-// for as long as it lives. No window gets these keys.
+// Looks out for the keys that change the keyboard's layout or input method, for as long as it
+// lives: Super+Space and Control+Space, and under GNOME any two modifiers. No window gets these
+// keys.
 class InputSourceShortcut {
 public:
     InputSourceShortcut();
@@ -18,6 +19,7 @@ public:
 private:
     void readEvents(xcb_connection_t* connection);
 
+    bool m_mayBeModifiersOnly = false;
     std::uint32_t m_heldModifier = 0;
     std::optional<std::vector<std::uint32_t>> m_windowsAtPress; // while it is the last one
     const DisplayWatch m_watch;

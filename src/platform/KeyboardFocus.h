@@ -12,6 +12,10 @@ std::uint32_t focusedWindow();
 // topmost one gets the keys.
 void focusWindow(std::uint32_t window, std::uint32_t time = 0);
 
+// To be called when the pointer has come into an unmanaged window. After its switcher xfwm4 keeps
+// the keyboard until it hears of such an event, and of these windows it hears nothing.
+void tellOfPointer();
+
 // False for a window that has been closed or put away.
 bool canBeFocused(std::uint32_t window);
 

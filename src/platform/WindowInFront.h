@@ -8,7 +8,7 @@
 #include <cstdint>
 
 // The active window of another program, where that is to be above all others or is very low: a
-// launcher, or a question for a password.
+// launcher, or a question for a password or whether to log out.
 class WindowInFront {
 public:
     WindowInFront();

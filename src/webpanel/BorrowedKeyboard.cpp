@@ -80,6 +80,7 @@ void BorrowedKeyboard::followVisibility(bool isVisible)
 
 bool BorrowedKeyboard::eventFilter(QObject*, QEvent* event)
 {
+    if (event->type() == QEvent::Enter) tellOfPointer();
     if (event->type() != QEvent::ActivationChange) return false;
     if (m_window.isActiveWindow()) {
         if (const auto reason = std::exchange(m_entry, std::nullopt)) onEntered(*reason);

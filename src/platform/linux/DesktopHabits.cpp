@@ -21,29 +21,43 @@ QRect workAreaOf(const QScreen& screen)
 int roomForNotifications()
 {
     xcb_connection_t* connection = displayConnection();
-    if (!connection) return 0;
-    const xcb_window_t manager = windowManagerWindow(connection);
-    const QByteArray name =
-        windowProperty(connection, manager, atomNamed(connection, "_NET_WM_NAME"));
-    return name == "GNOME Shell" ? 140 : 0; // for two lines and a row of buttons
+    const bool isGnome = connection && windowManagerName(connection) == "GNOME Shell";
+    return isGnome ? 140 : 0; // for two lines and a row of buttons
+}
+
+// Empty where there is no such setting
+static QString settingOfGnome(const QString& schema, const QString& key)
+{
+    QProcess question;
+    question.start("gsettings", {"get", schema, key});
+    return question.waitForFinished(2000) ? QString(question.readAll().trimmed()) : QString();
+}
+
+static bool isDesktop(const QString& name)
+{
+    return qEnvironmentVariable("XDG_CURRENT_DESKTOP").split(':').contains(name);
+}
+
+bool doesGnomeSwitchLayoutsByAltShift()
+{
+    static const QRegularExpression altShift("(?i)'<(alt>shift|shift>alt)_[lr]'");
+    return isDesktop("GNOME")
+        && settingOfGnome("org.gnome.desktop.wm.keybindings", "switch-input-source")
+               .contains(altShift);
 }
 
 // Desktops tell it to all toolkits by XSETTINGS, under GTK's name. Plasma needs a further package
 // for that, and GNOME doesn't when they have been off since the login.
 bool areAnimationsSwitchedOff()
 {
-    const QStringList desktops = qEnvironmentVariable("XDG_CURRENT_DESKTOP").split(':');
-    if (desktops.contains("KDE")) {
+    if (isDesktop("KDE")) {
         const QString path =
             QStandardPaths::locate(QStandardPaths::GenericConfigLocation, "kdeglobals");
         const QSettings plasma(path, QSettings::IniFormat);
         return plasma.value("KDE/AnimationDurationFactor", 1).toDouble() == 0;
     }
-    if (desktops.contains("GNOME")) {
-        QProcess question;
-        question.start("gsettings", {"get", "org.gnome.desktop.interface", "enable-animations"});
-        return question.waitForFinished(2000) && question.readAll().trimmed() == "false";
-    }
+    if (isDesktop("GNOME"))
+        return settingOfGnome("org.gnome.desktop.interface", "enable-animations") == "false";
     const XcbConnection own = openXcbConnection();
     xcb_connection_t* const connection = own.get();
     if (xcb_connection_has_error(connection)) return false;

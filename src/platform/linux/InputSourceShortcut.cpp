@@ -7,7 +7,8 @@
 
 InputSourceShortcut::InputSourceShortcut()
     : m_watch(
-          [](auto connection) {
+          [this](auto connection) {
+              m_mayBeModifiersOnly = windowManagerName(connection) == "GNOME Shell";
               selectRawInput(connection,
                   XCB_INPUT_XI_EVENT_MASK_RAW_KEY_PRESS | XCB_INPUT_XI_EVENT_MASK_RAW_KEY_RELEASE
                       | XCB_INPUT_XI_EVENT_MASK_RAW_BUTTON_PRESS);
@@ -32,16 +33,21 @@ void InputSourceShortcut::readEvents(xcb_connection_t* connection)
 {
     constexpr std::uint32_t space = 65;
     constexpr std::uint32_t controlAndSuper[] = {37, 105, 133, 134};
+    constexpr std::uint32_t shiftAndAlt[] = {50, 62, 64, 108};
     while (const XcbReply<xcb_generic_event_t> event{xcb_poll_for_event(connection)}) {
         if ((event->response_type & 0x7f) != XCB_GE_GENERIC) continue;
         const auto& input = reinterpret_cast<const xcb_input_raw_key_press_event_t&>(*event);
         if (input.event_type == XCB_INPUT_RAW_KEY_RELEASE) {
             if (input.detail == m_heldModifier) m_heldModifier = 0;
-        } else if (input.detail == space && m_heldModifier) {
+            continue;
+        }
+        const bool isModifier = std::ranges::count(controlAndSuper, input.detail)
+            || (m_mayBeModifiersOnly && std::ranges::count(shiftAndAlt, input.detail));
+        if (m_heldModifier && (input.detail == space || (m_mayBeModifiersOnly && isModifier))) {
             m_windowsAtPress = clientWindows(connection);
         } else {
             m_windowsAtPress.reset();
-            if (std::ranges::count(controlAndSuper, input.detail)) m_heldModifier = input.detail;
+            if (isModifier) m_heldModifier = input.detail;
         }
     }
 }

@@ -16,6 +16,28 @@ static xcb_window_t topmostWindowToWorkIn(xcb_connection_t* connection)
     return found == stack.rend() ? xcb_window_t(XCB_WINDOW_NONE) : *found;
 }
 
+// Some programs, such as Wine's, give the keyboard to a window of their own once they are told to.
+static void tellWhoTakesFocusItself(
+    xcb_connection_t* connection, xcb_window_t window, std::uint32_t time)
+{
+    constexpr uint32_t hasInput = 1;
+    const auto hints = idsProperty(connection, window, XCB_ATOM_WM_HINTS);
+    if (hints.size() < 2 || !(hints[0] & hasInput) || hints[1]) return;
+    const xcb_atom_t protocols = atomNamed(connection, "WM_PROTOCOLS");
+    const xcb_atom_t takeFocus = atomNamed(connection, "WM_TAKE_FOCUS");
+    if (!std::ranges::count(idsProperty(connection, window, protocols), takeFocus)) return;
+    xcb_client_message_event_t message{};
+    message.response_type = XCB_CLIENT_MESSAGE;
+    message.format = 32;
+    message.window = window;
+    message.type = protocols;
+    message.data.data32[0] = takeFocus;
+    message.data.data32[1] = time;
+    xcb_send_event(connection, false, window, XCB_EVENT_MASK_NO_EVENT,
+        reinterpret_cast<const char*>(&message));
+    xcb_flush(connection);
+}
+
 std::uint32_t focusedWindow()
 {
     xcb_connection_t* connection = displayConnection();
@@ -33,12 +55,28 @@ void focusWindow(std::uint32_t window, std::uint32_t time)
         return !XcbReply<xcb_generic_error_t>(xcb_request_check(connection,
             xcb_set_input_focus_checked(connection, XCB_INPUT_FOCUS_POINTER_ROOT, target, time)));
     };
-    if (window && focus(window)) return;
+    if (window && focus(window)) {
+        if (focusedWindow() == window) tellWhoTakesFocusItself(connection, window, time);
+        return;
+    }
     const xcb_window_t topmost = topmostWindowToWorkIn(connection);
     if (!topmost) return void(focus(XCB_INPUT_FOCUS_POINTER_ROOT));
     constexpr uint32_t fromUser = 2; // window managers may refuse an application's own wish
     focus(topmost);
     askWindowManager(connection, topmost, "_NET_ACTIVE_WINDOW", {fromUser, time});
+}
+
+void tellOfPointer()
+{
+    xcb_connection_t* connection = displayConnection();
+    if (!connection || windowManagerName(connection) != "Xfwm4") return;
+    xcb_enter_notify_event_t event{};
+    event.response_type = XCB_ENTER_NOTIFY;
+    event.root = event.event = rootWindow(connection);
+    event.mode = XCB_NOTIFY_MODE_GRAB; // so that it doesn't take the pointer to be at an edge
+    xcb_send_event(connection, false, event.root, XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT,
+        reinterpret_cast<const char*>(&event));
+    xcb_flush(connection);
 }
 
 bool canBeFocused(std::uint32_t window)

@@ -16,12 +16,36 @@ static bool isManaged(
     });
 }
 
+static std::vector<std::uint32_t> idsOf(std::predicate<const QWindow&> auto isMeant)
+{
+    std::vector<std::uint32_t> ids;
+    for (const QWindow* window : QGuiApplication::topLevelWindows())
+        if (window->flags().testFlag(Qt::BypassWindowManagerHint) && isMeant(*window))
+            ids.push_back(std::uint32_t(window->winId()));
+    return ids;
+}
+
+// openbox opens them, and its switcher, right below a window of its own. Our windows are above that
+// when they are made. They go below it together, for those that aren't shown yet have their place
+// among the others, too.
+static void goBelowMenusOfOpenbox(xcb_connection_t* connection)
+{
+    if (windowManagerName(connection) != "Openbox") return;
+    const auto own = idsOf([](const QWindow& window) { return window.handle(); });
+    const auto stack = topLevelWindows(connection);
+    const auto ceiling = std::ranges::find(stack, windowManagerWindow(connection));
+    for (const xcb_window_t window : std::ranges::subrange(ceiling, stack.end())) {
+        const uint32_t place[] = {*ceiling, XCB_STACK_MODE_BELOW};
+        if (std::ranges::count(own, window))
+            xcb_configure_window(connection, window,
+                XCB_CONFIG_WINDOW_SIBLING | XCB_CONFIG_WINDOW_STACK_MODE, place);
+    }
+}
+
 UnmanagedWindows::UnmanagedWindows()
     : m_watch(
           [](auto connection) { selectRootEvents(connection, XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY); },
-          [](auto connection) {
-              while (dropEvents(connection)) restack(connection);
-          })
+          [](auto connection) { followEvents(connection); })
 {
 }
 
@@ -34,11 +58,23 @@ void UnmanagedWindows::add(QWidget& window)
 
 std::vector<std::uint32_t> UnmanagedWindows::shown()
 {
-    std::vector<std::uint32_t> ids;
-    for (const QWindow* window : QGuiApplication::topLevelWindows())
-        if (window->isVisible() && window->flags().testFlag(Qt::BypassWindowManagerHint))
-            ids.push_back(std::uint32_t(window->winId()));
-    return ids;
+    return idsOf([](const QWindow& window) { return window.isVisible(); });
+}
+
+void UnmanagedWindows::followEvents(xcb_connection_t* connection)
+{
+    bool hasComeAny = false;
+    const auto takeEvents = [&] {
+        bool hadAny = false;
+        for (; const XcbReply<xcb_generic_event_t> event{xcb_poll_for_event(connection)};
+            hadAny = true)
+            hasComeAny |= (event->response_type & 0x7f) == XCB_MAP_NOTIFY;
+        return hadAny;
+    };
+    while (takeEvents()) {
+        if (std::exchange(hasComeAny, false)) goBelowMenusOfOpenbox(connection);
+        restack(connection);
+    }
 }
 
 // Those that have got below a managed window go right above the topmost one, in their order.

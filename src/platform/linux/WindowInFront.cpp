@@ -11,7 +11,9 @@ static QRect areaOf(xcb_connection_t* connection, xcb_window_t window)
     const XcbReply<xcb_get_geometry_reply_t> frame(xcb_get_geometry_reply(
         connection, xcb_get_geometry(connection, topLevelOf(connection, window)), nullptr));
     if (!frame) return {};
-    const QRect pixels(frame->x, frame->y, frame->width, frame->height);
+    QRect pixels(frame->x, frame->y, frame->width, frame->height);
+    if (isLogoutQuestion(connection, window)) // its buttons are in the middle
+        pixels.adjust(pixels.width() / 3, 0, -pixels.width() / 3, 0);
     const QScreen& screen = screenWith(pixels.center(), *QGuiApplication::primaryScreen());
     return {pointOf(pixels.topLeft(), screen), pointOf(pixels.bottomRight(), screen)};
 }
@@ -24,7 +26,7 @@ static bool isInFront(xcb_connection_t* connection, xcb_window_t window)
         && (std::ranges::count(
                 idsProperty(connection, window, atomNamed(connection, "_NET_WM_STATE")),
                 atomNamed(connection, "_NET_WM_STATE_ABOVE"))
-            || areaOf(connection, window).height() < 200);
+            || areaOf(connection, window).height() < 200 || isLogoutQuestion(connection, window));
 }
 
 WindowInFront::WindowInFront()

@@ -97,6 +97,17 @@ xcb_window_t windowManagerWindow(xcb_connection_t* connection)
         connection, rootWindow(connection), atomNamed(connection, "_NET_SUPPORTING_WM_CHECK"));
 }
 
+QByteArray windowManagerName(xcb_connection_t* connection)
+{
+    return windowProperty(
+        connection, windowManagerWindow(connection), atomNamed(connection, "_NET_WM_NAME"));
+}
+
+bool isLogoutQuestion(xcb_connection_t* connection, xcb_window_t window)
+{
+    return windowProperty(connection, window, XCB_ATOM_WM_CLASS).startsWith("lxsession-logout");
+}
+
 std::vector<xcb_window_t> clientWindows(xcb_connection_t* connection, const char* list)
 {
     return idsProperty(connection, rootWindow(connection), atomNamed(connection, list));

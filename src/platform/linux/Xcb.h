@@ -67,10 +67,16 @@ xcb_window_t topLevelOf(xcb_connection_t* connection, xcb_window_t window);
 
 // The window by which the window manager makes itself known; 0 without one.
 xcb_window_t windowManagerWindow(xcb_connection_t* connection);
+// As it calls itself there, such as "GNOME Shell", "Xfwm4" or "Openbox"
+QByteArray windowManagerName(xcb_connection_t* connection);
 
 // The windows that the window manager manages.
 std::vector<xcb_window_t> clientWindows(
     xcb_connection_t* connection, const char* list = "_NET_CLIENT_LIST");
+
+// LXDE's question whether to log out: some buttons in the middle of a darkened picture of the whole
+// screen.
+bool isLogoutQuestion(xcb_connection_t* connection, xcb_window_t window);
 
 // 0 when the window doesn't tell.
 qint64 processOfWindow(xcb_connection_t* connection, xcb_window_t window);

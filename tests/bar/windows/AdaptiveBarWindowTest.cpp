@@ -1,6 +1,7 @@
 #include "bar/windows/AdaptiveBarDisplays.h"
 #include "platform/DesktopHabits.h"
 #include "platform/KeyboardFocus.h"
+#include "platform/UnmanagedWindows.h"
 #include "platform/linux/Xcb.h"
 #include "support/AdaptiveBarWindowStage.h"
 #include "support/DesktopInput.h"
@@ -120,6 +121,15 @@ protected:
     {
         xcb_connection_t* const connection = displayConnection();
         return idProperty(connection, rootWindow(connection), atomNamed(connection, name));
+    }
+
+    // To be taken for another desktop
+    static void nameWindowManager(const QByteArray& name)
+    {
+        xcb_connection_t* const connection = displayConnection();
+        xcb_change_property(connection, XCB_PROP_MODE_REPLACE,
+            desktopProperty("_NET_SUPPORTING_WM_CHECK"), atomNamed(connection, "_NET_WM_NAME"),
+            atomNamed(connection, "UTF8_STRING"), 8, uint32_t(name.size()), name.constData());
     }
 
     QTemporaryFile written;
@@ -484,6 +494,38 @@ TEST_F(AdaptiveBarWindowTest, ComesBackAboveManagedWindowsButNotAboveAMenuOrALoc
     EXPECT_TRUE(isBetween());
 }
 
+TEST_F(AdaptiveBarWindowTest, StaysBelowTheSwitcherOfOpenboxAndThenAtRest)
+{
+    startSession();
+    Process other;
+    open(other, "firebrick");
+    const XcbConnection connection = openXcbConnection();
+    const auto isSwitcher = [&](xcb_window_t window) {
+        return windowProperty(connection.get(), window, XCB_ATOM_WM_CLASS)
+                   .startsWith("OPENBOX_FOCUS_CYCLE_POPUP")
+            && isMapped(connection.get(), window);
+    };
+    input({"keydown", "alt", "key", "Tab"});
+    std::vector<xcb_window_t> stack;
+    const auto findSwitcher = [&] {
+        stack = topLevelWindows(connection.get());
+        return std::ranges::find_if(stack, isSwitcher);
+    };
+    EXPECT_TRUE(waitUntil([&] { return findSwitcher() != stack.end(); }));
+    const auto own = UnmanagedWindows::shown();
+    ASSERT_EQ(own.size(), 3);
+    EXPECT_EQ(std::ranges::find_first_of(findSwitcher(), stack.end(), own.begin(), own.end()),
+        stack.end());
+    input({"keyup", "alt"});
+    EXPECT_TRUE(allCanBeSeen());
+
+    selectRootEvents(connection.get(), XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY);
+    waitUntil([&, end = QDeadlineTimer(200)] { return end.hasExpired(); });
+    dropEvents(connection.get());
+    waitUntil([&, end = QDeadlineTimer(300)] { return end.hasExpired(); });
+    EXPECT_FALSE(dropEvents(connection.get()));
+}
+
 TEST_F(AdaptiveBarWindowTest, StepsAsideForAPanelAndFoldsForALargeOne)
 {
     startSession();
@@ -544,6 +586,13 @@ TEST_F(AdaptiveBarWindowTest, StepsAsideForWhatAnotherProgramPutsInFront)
     EXPECT_EQ(engine.places().panels().size(), 1) << "while it has lent the keyboard";
     launcher.terminate();
     EXPECT_TRUE(waitUntil([&] { return card().panelGeometry() == home; }));
+
+    // LXDE asks whether to log out in the middle of the whole screen.
+    Process question;
+    question.start("xterm", {"-name", "lxsession-logout", "-fullscreen", "-bg", "firebrick"});
+    EXPECT_TRUE(waitUntil([&] { return !engine.places().bar.intersects({440, 0, 400, 800}); }));
+    question.terminate();
+    EXPECT_TRUE(waitUntil([&] { return card().panelGeometry() == home; }));
 }
 
 TEST_F(AdaptiveBarWindowTest, KeepsTheKeyboardWhenTheInputSourceIsChanged)
@@ -573,6 +622,23 @@ TEST_F(AdaptiveBarWindowTest, KeepsTheKeyboardWhenTheInputSourceIsChanged)
     Process launcher;
     launcher.start("xterm", {"-e", "cat"});
     EXPECT_TRUE(waitUntil([] { return !card().isActiveWindow(); }));
+}
+
+TEST_F(AdaptiveBarWindowTest, KeepsTheKeyboardWhenGnomeChangesTheLayoutByModifiersAlone)
+{
+    nameWindowManager("GNOME Shell");
+    const auto nameBack = qScopeGuard([] { nameWindowManager("Openbox"); });
+    startSession();
+    const QString behind = QString::number(activeWindow());
+    clickIntoField();
+    for (const auto& [first, second] : {std::pair("alt", "shift"), {"shift", "alt"}}) {
+        input({"keydown", first, "keydown", second, "windowfocus", behind, "keyup", second, "keyup",
+            first});
+        EXPECT_TRUE(waitUntil([] { return hasKeyboard(card()); })) << first;
+    }
+    input({"key", "shift+a", "windowfocus", behind}); // as after any other key
+    EXPECT_TRUE(waitUntil([] { return !card().isActiveWindow(); }));
+    EXPECT_TRUE(goesBelow("one"));
 }
 
 TEST_F(AdaptiveBarWindowTest, KeepsTheKeyboardWhenItsLenderClosesBecauseOfThat)
@@ -756,15 +822,9 @@ TEST(DesktopHabits, TakeTheWorkAreaOfTwoScreensOnlyWhereItIsLikely)
 
 TEST_F(AdaptiveBarWindowTest, StaysBelowTheNotificationsOfGnomeAlsoWhileItIsDragged)
 {
-    xcb_connection_t* const connection = displayConnection();
-    const auto nameWindowManager = [connection](const QByteArray& name) {
-        xcb_change_property(connection, XCB_PROP_MODE_REPLACE,
-            desktopProperty("_NET_SUPPORTING_WM_CHECK"), atomNamed(connection, "_NET_WM_NAME"),
-            atomNamed(connection, "UTF8_STRING"), 8, uint32_t(name.size()), name.constData());
-        Q_EMIT qGuiApp->primaryScreenChanged(qGuiApp->primaryScreen());
-    };
     nameWindowManager("GNOME Shell");
-    const auto nameBack = qScopeGuard([&] { nameWindowManager("Openbox"); });
+    const auto nameBack = qScopeGuard([] { nameWindowManager("Openbox"); });
+    Q_EMIT qGuiApp->primaryScreenChanged(qGuiApp->primaryScreen());
     ASSERT_TRUE(waitUntil([] { return card().panelGeometry().top() == 148; }));
     ASSERT_TRUE(waitUntil([] { return card().host().dragOverlay().isVisible(); }));
 
@@ -814,7 +874,23 @@ TEST_F(AdaptiveBarWindowTest, ThePageOfACardThatIsTooHighForTheScreenFitsIntoIt)
         "innerHeight"));
 }
 
-// The next four run under each window manager that is installed.
+// The next five run under each window manager that is installed.
+
+TEST_F(AdaptiveBarWindowTest, WhoSwitchesWindowsWhileThePointerIsOnItTypesOnOnEveryDesktop)
+{
+    const QByteArray manager = qgetenv("TEST_WINDOW_MANAGER");
+    if (manager == "i3" || manager == "muffin" || manager == "mutter")
+        GTEST_SKIP() << "it has no switcher of its own";
+    const QPoint middle = screens.front().visibleFrame.center().toPoint(); // the switcher's place
+    bar.updatePositionFromWindowFrame(middle - QPoint(0, 100), screens.front());
+    startSession();
+    Process other;
+    open(other, "firebrick");
+    ASSERT_TRUE(card().panelGeometry().contains(middle));
+    clickAt(middle);
+    input({"keydown", "alt", "key", "Tab", "sleep", "0.3", "keyup", "alt"});
+    EXPECT_TRUE(goesBelow("one"));
+}
 
 TEST_F(AdaptiveBarWindowTest, CanBeSeenAndLeavesTheKeyboardOnEveryDesktop)
 {

@@ -81,6 +81,7 @@ void GeminiLiveShortcutMonitor::followTap(const KeyboardEvent& event)
     }
     m_wasChordHeld |= isGeminiLivePushToTalkPressed();
     m_wasOtherKeyPressed |= event.type == KeyboardEvent::Type::KeyDown
+        || event.type == KeyboardEvent::Type::MouseUsed
         || !std::ranges::all_of(event.modifiers, isOfChord);
 }
 

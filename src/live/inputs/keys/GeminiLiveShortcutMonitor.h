@@ -7,8 +7,8 @@
 class GlobalKeyboard;
 struct KeyboardEvent;
 
-// Tapped comes after the release of all keys, when no other one was pressed between. So a chord
-// that belongs to another application, such as Alt + Shift + Tab, is none.
+// Tapped comes after the release of all keys, when neither another one nor the mouse was used
+// between. So a chord that belongs to another application, such as Alt + Shift + Tab, is none.
 enum class ShortcutTransition { Pressed, Released, Tapped };
 
 // The shortcuts that work while another application is in front: next step, next card, and the

@@ -1,6 +1,7 @@
 #include "GlobalKeyboard.h"
 
 #include "base/Task.h"
+#include "platform/DesktopHabits.h"
 #include "platform/Permissions.h"
 
 #include <QPointer>
@@ -58,7 +59,9 @@ GlobalKeyboard::GlobalKeyboard(
     , m_notifier(xcb_get_file_descriptor(m_connection.get()), QSocketNotifier::Read)
 {
     selectRawInput(m_connection.get(),
-        XCB_INPUT_XI_EVENT_MASK_RAW_KEY_PRESS | XCB_INPUT_XI_EVENT_MASK_RAW_KEY_RELEASE);
+        XCB_INPUT_XI_EVENT_MASK_RAW_KEY_PRESS | XCB_INPUT_XI_EVENT_MASK_RAW_KEY_RELEASE
+            | XCB_INPUT_XI_EVENT_MASK_RAW_BUTTON_PRESS
+            | XCB_INPUT_XI_EVENT_MASK_RAW_BUTTON_RELEASE);
     const uint32_t events = XCB_EVENT_MASK_PROPERTY_CHANGE;
     xcb_change_window_attributes(
         m_connection.get(), rootWindow(m_connection.get()), XCB_CW_EVENT_MASK, &events);
@@ -108,6 +111,11 @@ void GlobalKeyboard::handleEvent(const xcb_generic_event_t& event)
         return readOptions();
     if (type != XCB_GE_GENERIC) return;
     const auto& key = reinterpret_cast<const xcb_input_raw_key_press_event_t&>(event);
+    if (key.event_type == XCB_INPUT_RAW_BUTTON_PRESS
+        || key.event_type == XCB_INPUT_RAW_BUTTON_RELEASE) {
+        const auto listener = m_listener; // it may destroy this object
+        return listener({.type = KeyboardEvent::Type::MouseUsed, .modifiers = heldModifiers()});
+    }
     if (key.detail < m_held.size())
         setHeld(int(key.detail), key.event_type == XCB_INPUT_RAW_KEY_PRESS);
 }
@@ -151,7 +159,9 @@ void GlobalKeyboard::readOptions()
     // Rules, model, layouts, variants, options
     const QByteArray names =
         windowProperty(m_connection.get(), rootWindow(m_connection.get()), m_rulesProperty);
-    options.set(QString::fromUtf8(names.split('\0').value(4)).split(','));
+    QStringList all = QString::fromUtf8(names.split('\0').value(4)).split(',');
+    if (doesGnomeSwitchLayoutsByAltShift()) all << "grp:alt_shift_toggle";
+    options.set(all);
 }
 
 // By the server's map and not by what the keys mean: with Shift held, Alt means Meta.

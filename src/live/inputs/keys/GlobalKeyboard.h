@@ -9,13 +9,15 @@
 #include <bitset>
 
 struct KeyboardEvent {
-    enum class Type { KeyDown, KeyUp, ModifiersChanged };
+    // MouseUsed: a button has gone down or up, or the wheel has turned.
+    enum class Type { KeyDown, KeyUp, ModifiersChanged, MouseUsed };
     Type type = Type::KeyDown;
-    int keyCode = 0; // the key's position, whatever the layout prints on it
+    int keyCode = 0; // the key's position, whatever the layout prints on it; 0 for the mouse
     HeldModifiers modifiers;
 };
 
-// Sees every key of the desktop, whichever application has the focus, and takes none from it.
+// Sees every key of the desktop, whichever application has the focus, and takes none from it. The
+// mouse's buttons count among them.
 class GlobalKeyboard : public QObject {
 public:
     using Listener = std::function<void(const KeyboardEvent&)>;
@@ -24,7 +26,8 @@ public:
     // may destroy this object.
     static std::unique_ptr<GlobalKeyboard> open(Listener listener, std::function<void()> onLost);
 
-    // XKB's, such as "grp:alt_shift_toggle". A desktop may set them after this program has started.
+    // XKB's, such as "grp:alt_shift_toggle", which also stands for what GNOME does without XKB. A
+    // desktop may set them after this program has started.
     PublishedBy<GlobalKeyboard, QStringList> options;
 
 private:

@@ -112,7 +112,7 @@ bool VisibleWindows::isVisible(xcb_window_t window)
 bool VisibleWindows::decide(xcb_window_t window)
 {
     const qint64 process = processOf(window);
-    if (isOwnProcess(process)) return false;
+    if (isOwnProcess(process) || isLogoutQuestion(m_connection, window)) return false;
     if (!m_visibility.hidesAnything()) return true;
     if (!process) return false;
     if (isNotification(m_connection, window)) return false;

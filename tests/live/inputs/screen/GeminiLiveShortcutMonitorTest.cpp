@@ -23,14 +23,16 @@ enum Key {
     LeftSuper = 133,
     B = 56,
     N = 57,
-    A = 38
+    A = 38,
+    LeftButton = 1001, // of the mouse
+    Wheel = 1004
 };
 
-// Presses real keys of the display's keyboard.
+// Presses real keys of the display's keyboard, and buttons of its mouse.
 class Keyboard {
 public:
-    void press(int key) { send(XCB_KEY_PRESS, key); }
-    void release(int key) { send(XCB_KEY_RELEASE, key); }
+    void press(int key) { send(key < 1000 ? XCB_KEY_PRESS : XCB_BUTTON_PRESS, key % 1000); }
+    void release(int key) { send(key < 1000 ? XCB_KEY_RELEASE : XCB_BUTTON_RELEASE, key % 1000); }
     // A positive key is pressed, a negative one released.
     void type(const std::vector<int>& keys)
     {
@@ -110,6 +112,15 @@ TEST_F(ShortcutMonitor, FollowsTheKeysWhileAnotherApplicationHasThem)
             {CapsLock, -CapsLock, LeftAlt, LeftShift, A, -A, -LeftAlt, -LeftShift, CapsLock,
                 -CapsLock},
             "talk quiet"},
+        {"another caret in an editor",
+            {LeftAlt, LeftShift, LeftButton, -LeftButton, -LeftShift, -LeftAlt}, "talk quiet"},
+        {"the wheel", {LeftAlt, LeftShift, Wheel, -Wheel, -LeftShift, -LeftAlt}, "talk quiet"},
+        {"in the middle of a drag",
+            {LeftButton, LeftAlt, LeftShift, -LeftButton, -LeftShift, -LeftAlt}, "talk quiet"},
+        {"between two clicks",
+            {LeftButton, -LeftButton, LeftAlt, LeftShift, -LeftShift, -LeftAlt, LeftButton,
+                -LeftButton},
+            "talk quiet tap"},
         {"a modifier alone", {LeftShift, A, -A, -LeftShift}, ""},
         {"step and card, once for each press",
             {LeftControl, LeftAlt, LeftSuper, B, N, -N, N, -N, -B, -LeftControl, LeftControl,
@@ -168,6 +179,32 @@ TEST_F(ShortcutMonitor, DefaultChordIsNotTheOneThatSwitchesLayouts)
     EXPECT_EQ(after(altShift), "");
     setOptions("");
     EXPECT_EQ(after(altShift), "talk quiet tap") << "going back to the default was no choice";
+}
+
+// GNOME has a setting of its own for that.
+TEST_F(ShortcutMonitor, DefaultChordIsNotTheOneThatGnomeSwitchesLayoutsBy)
+{
+    const QTemporaryDir folder;
+    const QByteArray path = qgetenv("PATH");
+    const auto setBack = qScopeGuard([&] {
+        qputenv("PATH", path);
+        qunsetenv("XDG_CURRENT_DESKTOP");
+    });
+    qputenv("PATH", folder.path().toUtf8() + ':' + path);
+    qputenv("XDG_CURRENT_DESKTOP", "ubuntu:GNOME");
+    for (const auto& [keys, chord] :
+        {std::pair("['<Super>space', '<Alt>Shift_L']", "Control + Super"),
+            {"['<Shift>Alt_L']", "Control + Super"}, {"['<Super>space']", "Alt + Shift"},
+            {"['<Alt><Shift>space']", "Alt + Shift"}}) {
+        QFile gsettings(folder.filePath("gsettings"));
+        ASSERT_TRUE(gsettings.open(QIODevice::WriteOnly));
+        gsettings.write(QByteArray("#!/bin/sh\necho \"") + keys + "\"\n");
+        gsettings.setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+        gsettings.close();
+        monitor.stop();
+        monitor.start();
+        EXPECT_EQ(monitor.holdShortcut().displayText(), chord) << keys;
+    }
 }
 
 TEST_F(ShortcutMonitor, FollowsTheLayoutAndKeepsAltGrApart)

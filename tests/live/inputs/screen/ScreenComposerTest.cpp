@@ -258,11 +258,14 @@ TEST_P(OwnWindowManagerTest, LeavesOutTheWindowManagersSwitcher)
     }
 }
 
-TEST_P(ScreenComposerTest, LeavesOutThePictureWithWhichXScreenSaverFades)
+// XScreenSaver fades with one, and LXDE asks before one whether to log out.
+TEST_P(ScreenComposerTest, LeavesOutPicturesOfTheWholeScreen)
 {
     open.run("window Open 500 100 300 200 ff00ff00");
     secret.run("window XScreenSaver 0 0 10 10 ff000000 menu");
     secret.run("window - 0 0 1280 800 ffff0000 menu");
+    TestApplication question;
+    question.run("window lxsession-logout 0 0 1280 800 ffff0000");
     const QImage picture = compose({HideSelectedApplications, {}});
     EXPECT_EQ(count(picture, secretColour), 0);
     EXPECT_EQ(count(picture, openColour), 60000);
