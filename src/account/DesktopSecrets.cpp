@@ -21,6 +21,8 @@ struct BusObject {
 };
 constexpr BusObject busItself = {"org.freedesktop.DBus", "/", "org.freedesktop.DBus"};
 constexpr BusObject wallet = {"org.kde.kwalletd5", "/modules/kwalletd5", "org.kde.KWallet"};
+constexpr BusObject secretService = {
+    secretsName, "/org/freedesktop/secrets", "org.freedesktop.Secret.Service"};
 
 struct Release {
     void operator()(GVariant* value) const { g_variant_unref(value); }
@@ -32,12 +34,15 @@ struct Release {
 template <typename T>
 using Owned = std::unique_ptr<T, Release>;
 
+// Of a reply that is one, or the path of an object
 QByteArray textIn(const Owned<GVariant>& reply)
 {
-    if (!reply || !g_variant_is_of_type(reply.get(), G_VARIANT_TYPE("(s)"))) return {};
-    const char* text = nullptr;
-    g_variant_get(reply.get(), "(&s)", &text);
-    return text;
+    if (!reply
+        || (!g_variant_is_of_type(reply.get(), G_VARIANT_TYPE("(s)"))
+            && !g_variant_is_of_type(reply.get(), G_VARIANT_TYPE("(o)"))))
+        return {};
+    const Owned<GVariant> text(g_variant_get_child_value(reply.get(), 0));
+    return g_variant_get_string(text.get(), nullptr);
 }
 
 bool beginsWithTrue(GVariant* values)
@@ -176,8 +181,7 @@ void DesktopSecrets::openWithoutQuestion(std::stop_token stop)
 {
     // What it would have to ask for it only prepares here.
     const char* const keyring = "/org/freedesktop/secrets/aliases/default";
-    m_calls->ask({secretsName, "/org/freedesktop/secrets", "org.freedesktop.Secret.Service"},
-        "Unlock",
+    m_calls->ask(secretService, "Unlock",
         g_variant_new("(^ao)", std::array{keyring, static_cast<const char*>(nullptr)}.data()),
         stop);
 }
@@ -216,13 +220,25 @@ std::optional<QString> DesktopSecrets::find(const char* account, std::stop_token
     return secret.trimmed().isEmpty() ? std::nullopt : std::optional(secret);
 }
 
+// In the first session of an account gnome-keyring names the login's keyring, which it has just
+// made, but serves it only from the next login on. Nor does it ask then for another one.
+bool DesktopSecrets::isDefaultStillMissing(std::stop_token stop)
+{
+    const QByteArray path =
+        textIn(m_calls->ask(secretService, "ReadAlias", g_variant_new("(s)", "default"), stop));
+    return path.size() > 1
+        && !m_calls->ask({secretsName, path.constData(), "org.freedesktop.DBus.Properties"}, "Get",
+            g_variant_new("(ss)", "org.freedesktop.Secret.Collection", "Locked"), stop);
+}
+
 int DesktopSecrets::store(const char* account, const QString& secret, std::stop_token stop)
 {
+    const char* const keyring =
+        isDefaultStillMissing(stop) ? SECRET_COLLECTION_SESSION : SECRET_COLLECTION_DEFAULT;
     const auto result = m_calls->waitForUser(
         [&](auto... ending) {
-            secret_password_store(&schema, SECRET_COLLECTION_DEFAULT, m_name.constData(),
-                secret.toUtf8().constData(), ending..., "service", m_name.constData(), "account",
-                account, nullptr);
+            secret_password_store(&schema, keyring, m_name.constData(), secret.toUtf8().constData(),
+                ending..., "service", m_name.constData(), "account", account, nullptr);
         },
         stop);
     GError* error = nullptr;

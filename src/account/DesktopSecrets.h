@@ -22,12 +22,14 @@ public:
     void openWithoutQuestion(std::stop_token stop);
     // Never asks the user for a password: what is locked isn't found.
     std::optional<QString> find(const char* account, std::stop_token stop);
-    // May ask the user. Gives 0, or the status of a SupabaseAuthTokenStoreError.
+    // May ask the user. Where there is nothing else yet it is kept until the logout only. Gives 0,
+    // or the status of a SupabaseAuthTokenStoreError.
     int store(const char* account, const QString& secret, std::stop_token stop);
     void remove(const char* account, std::stop_token stop);
 
 private:
     QByteArray ownerOf(const char* busName, std::stop_token stop);
+    bool isDefaultStillMissing(std::stop_token stop);
     bool isOpenWallet(std::stop_token stop);
 
     const QByteArray m_name;

@@ -131,7 +131,7 @@ TEST(KeychainSupabaseAuthTokenStore, WritesNoTokenInTheClear)
     store.clearTokens();
 }
 
-// As after a login without a password. It is the last one, for its keyring stays.
+// As after a login without a password. From here on the keyrings are others.
 TEST(KeychainSupabaseAuthTokenStore, KeyringWithoutAPasswordIsOpenedAtTheStart)
 {
     const QString folder = QDir::homePath() + "/.local/share/keyrings/";
@@ -154,6 +154,32 @@ TEST(KeychainSupabaseAuthTokenStore, KeyringWithoutAPasswordIsOpenedAtTheStart)
     startAnew();
     EXPECT_EQ(
         KeychainSupabaseAuthTokenStore("Quillfern Sign In").loadRefreshToken(), "refresh open");
+}
+
+// A new account gets its keyring by its first login, when the service runs already.
+TEST(KeychainSupabaseAuthTokenStore, SignsInWhereTheKeyringIsServedOnlyFromTheNextLoginOn)
+{
+    QDir folder(QDir::homePath() + "/.local/share/keyrings");
+    folder.removeRecursively();
+    const QStringList service{"--replace", "--daemonize", "--components=secrets"};
+    EXPECT_EQ(QProcess::execute("gnome-keyring-daemon", service), 0);
+    EXPECT_EQ(KeychainSupabaseAuthTokenStore("Quillfern Sign In").loadRefreshToken(), std::nullopt);
+    QProcess login;
+    login.start("gnome-keyring-daemon", {"--unlock"});
+    login.write("test");
+    login.closeWriteChannel();
+    ASSERT_TRUE(waitUntil([&] { return folder.exists("login.keyring"); }));
+    // The service finds it by a new time of the folder, in seconds.
+    const QDeadlineTimer nextSecond(1100);
+    waitUntil([&] { return nextSecond.hasExpired(); });
+    folder.mkdir("later");
+
+    runTask([](std::stop_token stop) -> Task<> {
+        KeychainSupabaseAuthTokenStore store("Quillfern Sign In");
+        co_await save(store, "first", stop);
+    });
+    EXPECT_EQ(
+        KeychainSupabaseAuthTokenStore("Quillfern Sign In").loadRefreshToken(), "refresh first");
 }
 
 }
