@@ -23,19 +23,10 @@ static void tellWhoTakesFocusItself(
     constexpr uint32_t hasInput = 1;
     const auto hints = idsProperty(connection, window, XCB_ATOM_WM_HINTS);
     if (hints.size() < 2 || !(hints[0] & hasInput) || hints[1]) return;
-    const xcb_atom_t protocols = atomNamed(connection, "WM_PROTOCOLS");
+    const auto protocols = idsProperty(connection, window, atomNamed(connection, "WM_PROTOCOLS"));
     const xcb_atom_t takeFocus = atomNamed(connection, "WM_TAKE_FOCUS");
-    if (!std::ranges::count(idsProperty(connection, window, protocols), takeFocus)) return;
-    xcb_client_message_event_t message{};
-    message.response_type = XCB_CLIENT_MESSAGE;
-    message.format = 32;
-    message.window = window;
-    message.type = protocols;
-    message.data.data32[0] = takeFocus;
-    message.data.data32[1] = time;
-    xcb_send_event(connection, false, window, XCB_EVENT_MASK_NO_EVENT,
-        reinterpret_cast<const char*>(&message));
-    xcb_flush(connection);
+    if (std::ranges::count(protocols, takeFocus))
+        tellWindow(connection, window, "WM_PROTOCOLS", {takeFocus, time});
 }
 
 std::uint32_t focusedWindow()

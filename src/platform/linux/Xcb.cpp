@@ -146,19 +146,31 @@ qint64 processOfWindow(xcb_connection_t* connection, xcb_window_t window)
     return idProperty(connection, window, atomNamed(connection, "_NET_WM_PID"));
 }
 
-void askWindowManager(xcb_connection_t* connection, xcb_window_t window, const char* request,
-    std::initializer_list<uint32_t> values)
+static void sendMessage(xcb_connection_t* connection, xcb_window_t receiver, uint32_t events,
+    xcb_window_t window, const char* type, std::initializer_list<uint32_t> values)
 {
     xcb_client_message_event_t message{};
     message.response_type = XCB_CLIENT_MESSAGE;
     message.format = 32;
     message.window = window;
-    message.type = atomNamed(connection, request);
+    message.type = atomNamed(connection, type);
     std::ranges::copy(values, message.data.data32);
-    xcb_send_event(connection, false, rootWindow(connection),
-        XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT,
-        reinterpret_cast<const char*>(&message));
+    xcb_send_event(connection, false, receiver, events, reinterpret_cast<const char*>(&message));
     xcb_flush(connection);
+}
+
+void tellWindow(xcb_connection_t* connection, xcb_window_t window, const char* type,
+    std::initializer_list<uint32_t> values)
+{
+    sendMessage(connection, window, XCB_EVENT_MASK_NO_EVENT, window, type, values);
+}
+
+void askWindowManager(xcb_connection_t* connection, xcb_window_t window, const char* request,
+    std::initializer_list<uint32_t> values)
+{
+    sendMessage(connection, rootWindow(connection),
+        XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT, window, request,
+        values);
 }
 
 void selectRootEvents(xcb_connection_t* connection, uint32_t events)

@@ -81,6 +81,9 @@ bool isLogoutQuestion(xcb_connection_t* connection, xcb_window_t window);
 // 0 when the window doesn't tell.
 qint64 processOfWindow(xcb_connection_t* connection, xcb_window_t window);
 
+// Sends a message to the program whose window it is.
+void tellWindow(xcb_connection_t* connection, xcb_window_t window, const char* type,
+    std::initializer_list<uint32_t> values);
 // Sends a request about a window that the window manager manages already.
 void askWindowManager(xcb_connection_t* connection, xcb_window_t window, const char* request,
     std::initializer_list<uint32_t> values);
