@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <set>
 #include <vector>
 
 // Looks out for the keys that change the keyboard's layout or input method, for as long as it
@@ -13,14 +14,15 @@ class InputSourceShortcut {
 public:
     InputSourceShortcut();
 
-    // No other key or button has been pressed since, and it has opened no launcher instead.
+    // No other key or button has been pressed since, and it has opened no launcher instead. Under
+    // GNOME letters may have been typed.
     bool wasPressedLast();
 
 private:
     void readEvents(xcb_connection_t* connection);
 
-    bool m_mayBeModifiersOnly = false;
-    std::uint32_t m_heldModifier = 0;
+    bool m_isGnome = false;
+    std::set<std::uint32_t> m_heldModifiers;
     std::optional<std::vector<std::uint32_t>> m_windowsAtPress; // while it is the last one
     const DisplayWatch m_watch;
 };

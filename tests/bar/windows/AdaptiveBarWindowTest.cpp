@@ -635,8 +635,10 @@ TEST_F(AdaptiveBarWindowTest, KeepsTheKeyboardWhenGnomeChangesTheLayoutByModifie
         input({"keydown", first, "keydown", second, "windowfocus", behind, "keyup", second, "keyup",
             first});
         EXPECT_TRUE(waitUntil([] { return hasKeyboard(card()); })) << first;
+        input({"key", "shift+a", "key", "b", "windowfocus", behind}); // it is slow
+        EXPECT_TRUE(waitUntil([] { return hasKeyboard(card()); })) << first;
     }
-    input({"key", "shift+a", "windowfocus", behind}); // as after any other key
+    input({"key", "alt+a", "windowfocus", behind}); // as after any other shortcut
     EXPECT_TRUE(waitUntil([] { return !card().isActiveWindow(); }));
     EXPECT_TRUE(goesBelow("one"));
 }
