@@ -112,7 +112,7 @@ bool VisibleWindows::isVisible(xcb_window_t window)
 bool VisibleWindows::decide(xcb_window_t window)
 {
     const qint64 process = processOf(window);
-    if (isOwnProcess(process) || isLogoutQuestion(m_connection, window)) return false;
+    if (isOwnProcess(process)) return false;
     if (!m_visibility.hidesAnything()) return true;
     if (!process) return false;
     if (isNotification(m_connection, window)) return false;
@@ -267,10 +267,12 @@ std::vector<VisibleWindow> VisibleWindows::onScreen()
             == "XScreenSaver")
             previewers.insert(clientOf(window));
     std::vector<VisibleWindow> visible;
-    for (auto& [shown, isFrame, holdsHidden] : topLevels)
+    for (auto& [shown, isFrame, holdsHidden] : topLevels) {
+        if (isLogoutQuestion(m_connection, shown.content ? shown.content : shown.window)) continue;
         if (isFrame ? shown.content && !holdsHidden
                     : !previewers.contains(clientOf(shown.window)) && isVisible(shown.window)
                     && !(m_visibility.hidesAnything() && isOfInputMethod(shown.window)))
             visible.push_back(std::move(shown));
+    }
     return visible;
 }
