@@ -63,6 +63,11 @@ public:
         if (method == "networkWallet") return reply(QString("kdewallet"));
         if (method == "isOpen") return reply(file.value("isOpen").toBool());
         if (method == "GetAll") return reply(QVariantMap{{"Locked", !m_isUnlocked}});
+        if (method == "Get") return reply(QDBusVariant(!m_isUnlocked));
+        if (method == "ReadAlias")
+            return reply(QDBusObjectPath("/org/freedesktop/secrets/collection/kdewallet"));
+        if (call.path().endsWith("/session")) // it has no keyring for the session only
+            return refuse("org.freedesktop.DBus.Error.UnknownObject");
         if (method == "OpenSession")
             return given[0] == "plain" ? reply(QDBusVariant(""), m_session)
                                        : refuse("org.freedesktop.DBus.Error.NotSupported");
