@@ -1,21 +1,7 @@
 #include "WorkingSessionSummaryClient.h"
 
-#include "base/Dates.h"
 #include "base/JsonText.h"
 #include "base/Text.h"
-#include "live/values/LenientValues.h"
-
-namespace {
-
-// This route promises whole seconds.
-void refuseFractions(const Json& summary)
-{
-    for (const Json& fact : objectList(summary, "profileFacts"))
-        if (hasFraction(textValue(fact, {"updated_at"}).value_or(QString())))
-            throw JsonError("a date with a fraction", "profileFacts");
-}
-
-}
 
 Task<GeminiLiveSessionSummary> WorkingSessionSummaryClient::summarize(
     WorkingSessionSummaryRequest session, std::optional<QString> accessToken,
@@ -30,9 +16,7 @@ Task<GeminiLiveSessionSummary> WorkingSessionSummaryClient::summarize(
                 {refusal.status, refusal.reason}),
             refusal.failure);
     }
-    const Json body = parseJson(reply.body);
-    refuseFractions(body);
-    const auto summary = fromJson<GeminiLiveSessionSummary>(body).normalized();
+    const auto summary = fromJson<GeminiLiveSessionSummary>(parseJson(reply.body)).normalized();
     if (!summary)
         throw WorkingSessionSummaryClientError(
             localized("Session summary did not include displayable content."));

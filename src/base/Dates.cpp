@@ -36,8 +36,6 @@ QString todayText(const QDateTime& now)
     return "Today is " + QLocale::c().toString(now.toLocalTime().date(), "dddd, yyyy-MM-dd") + '.';
 }
 
-bool hasFraction(const QString& dateText) { return dateText.contains('.'); }
-
 QDateTime JsonValue<QDateTime>::read(const Json& json)
 {
     if (const auto date = parseDate(fromJson<QString>(json))) return *date;

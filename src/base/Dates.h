@@ -10,9 +10,6 @@
 std::optional<QDateTime> parseDate(const QString& text);
 QString formatDate(const QDateTime& date);
 
-// Some services promise dates without a fraction.
-bool hasFraction(const QString& dateText);
-
 // Whole seconds between two times, none below zero.
 double wholeSecondsBetween(const QDateTime& start, const QDateTime& end);
 

@@ -1,5 +1,6 @@
 #include "CompanionManager.h"
 
+#include "AccessToken.h"
 #include "CompanionTexts.h"
 #include "bar/control/AdaptiveBarAnswers.h"
 #include "base/Localized.h"
@@ -223,8 +224,10 @@ LiveSessionManager::Services CompanionManager::sessionServices()
 Task<GeminiLiveSessionSummary> CompanionManager::summarize(
     WorkingSessionSummaryRequest request, std::stop_token stop)
 {
-    const auto accessToken = co_await m_services.account.validAccessToken(stop);
-    co_return co_await m_summaries.summarize(std::move(request), accessToken, stop);
+    const auto ask = [this, request, stop](std::optional<QString> token) {
+        return m_summaries.summarize(request, token, stop);
+    };
+    co_return co_await askWithAccessToken<GeminiLiveSessionSummary>(m_services.account, ask, stop);
 }
 
 void CompanionManager::show(const LiveDirective& directive)

@@ -72,11 +72,10 @@ TEST_F(WorkingSessionSummaryTest, IsAskedWithTheSessionAndNeverEmpty)
     EXPECT_EQ(failureOf(summarize), "Session summary did not include displayable content.");
     EXPECT_EQ(asked.json()["liveContextSupplement"]["visualContextNotes"][0], "An editor");
 
-    const QByteArray learned = R"({"summaryText":"A blog","profileFacts":[{"updated_at":"%"}]})";
-    answer(QByteArray(learned).replace('%', "2026-01-02T03:04:05Z"));
-    EXPECT_EQ(failureOf(summarize), "done");
-    answer(QByteArray(learned).replace('%', "2026-01-02T03:04:05.678Z"));
-    EXPECT_EQ(failureOf(summarize), unreadable);
+    answer(R"({"summaryText":"A blog","profileFacts":[
+        {"id":"a","key":"Job","value":"Baker","updated_at":"2026-01-02T03:04:05.678Z"}]})");
+    EXPECT_EQ(
+        runTask(summarize).profileFacts.at(0).updatedAt, parseDate("2026-01-02T03:04:05.678Z"));
 }
 
 }

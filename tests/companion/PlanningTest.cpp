@@ -183,6 +183,16 @@ TEST_F(PlanningTest, ARefusedTokenIsRenewedOnce)
         [&] { return stage->companion->state().screenQuestionHistoryEntries().size() == 1; }));
     EXPECT_NE(std::exchange(last, token()), last);
 
+    stage->companion->startLiveMode();
+    stage->run();
+    stage->model().onInputTranscript("The door is blue");
+    stage->model().onModelTurnComplete();
+    refuse("working-session-summary", 1);
+    stage->companion->summarizeAndEndSession();
+    EXPECT_TRUE(
+        stage->runUntil([&] { return stage->status() == GeminiLiveSessionStatus::Disconnected; }));
+    EXPECT_NE(std::exchange(last, token()), last);
+
     refuse("project-plan", 2);
     EXPECT_THROW(plan(*stage, "Build a small blog"), ProjectPlanClientError);
     EXPECT_NE(token(), last);
