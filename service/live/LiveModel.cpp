@@ -538,7 +538,8 @@ const std::vector<LiveModel::MessageRule> LiveModel::messageRules = {
         [](LiveModel& model, const QString& text) -> LiveTurn {
             if (model.m_plan.current()) return {.speech = model.whatNext()};
             return {.speech = Wish::askingForGoal
-                    + (text.contains("hold-to-talk") ? " Hold the shortcut and tell me." : "")};
+                    + (text.contains("hold-to-talk") ? " Hold the shortcut and tell me." : "")
+                    + (model.m_plan.tasks.empty() ? "" : " You can also start the plan over.")};
         }},
     {"^\\[quillfern guide start request\\]",
         [](LiveModel& model, const QString& text) {

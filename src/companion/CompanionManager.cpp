@@ -309,7 +309,11 @@ std::optional<QString> CompanionManager::workingContextText() const
 SessionInstructions CompanionManager::instructions() const
 {
     const auto& project = m_memory.atWork.project();
-    return project ? sessionInstructions(*project) : SessionInstructions();
+    if (!project) return {};
+    SessionInstructions instructions = sessionInstructions(*project);
+    const auto& plan = m_memory.atWork.plan();
+    if (instructions.guide) instructions.guide->isFinished = plan && !plan->hasOpenTask();
+    return instructions;
 }
 
 bool CompanionManager::begin(const GeminiLiveDeepScreenAnalysisRequest& request)

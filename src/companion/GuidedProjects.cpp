@@ -199,16 +199,31 @@ std::optional<QuillfernProjectSelection> GuidedProjects::applySessionInstruction
         m_services.events.trackEvent("project_template_apply_failed", properties);
         return std::nullopt;
     }
-    const auto selection = m_projects.addOrUpdateProject({.title = valid.name,
-        .summary = valid.summary,
-        .sourceType = QuillfernProjectSourceType::GuidedTemplate,
-        .sourceSlug = valid.slug,
-        .context = withInstructions({{"template_updated_at", valid.updatedAt}},
-            {.text = valid.sessionInstructions,
-                .workflowID = valid.workflowID,
-                .guide = SessionInstructions::Guide{.launchID = launchID}})});
+    const auto selection = m_projects.addOrUpdateProject(
+        {.title = valid.name,
+            .summary = valid.summary,
+            .sourceType = QuillfernProjectSourceType::GuidedTemplate,
+            .sourceSlug = valid.slug,
+            .context = withInstructions({{"template_updated_at", valid.updatedAt}},
+                {.text = valid.sessionInstructions,
+                    .workflowID = valid.workflowID,
+                    .guide = SessionInstructions::Guide{.launchID = launchID}})},
+        finishedPlanBegunAnew(valid.slug));
     m_services.events.trackEvent("project_template_applied", eventProperties(valid, launchID));
     return selection;
+}
+
+std::optional<PlanItems> GuidedProjects::finishedPlanBegunAnew(const QString& slug) const
+{
+    const auto& projects = m_services.memory.projects;
+    const auto project =
+        projects.activeProjectFrom(QuillfernProjectSourceType::GuidedTemplate, slug);
+    PlanItems plan = project ? projects.planItemsForProject(project->id) : PlanItems();
+    if (plan.empty() || !std::ranges::all_of(plan, isComplete, &QuillfernProjectPlanItem::status))
+        return std::nullopt;
+    for (auto& step : plan) step.status = QuillfernProjectPlanItemStatus::Pending;
+    plan.front().status = QuillfernProjectPlanItemStatus::Active;
+    return plan;
 }
 
 Task<std::optional<SessionInstructionTemplate>> GuidedProjects::loadOnboardingFirstProjectTemplate(

@@ -47,6 +47,8 @@ private:
     Task<> runImport(GuidedProjectLink link, std::stop_token stop);
     std::optional<QuillfernProjectSelection> applySessionInstructionTemplate(
         const SessionInstructionTemplate& guide, const std::optional<QString>& launchID);
+    // Whoever opens a guide once more wants to do it once more. None where steps are open.
+    std::optional<PlanItems> finishedPlanBegunAnew(const QString& slug) const;
     void setImportState(SessionInstructionTemplateImportState state);
 
     const CompanionServices& m_services;

@@ -12,6 +12,7 @@ struct SessionInstructions {
         std::optional<QString> summary;
         QString slug;
         std::optional<QString> launchID; // of the link that opened it
+        bool isFinished = false; // nothing is left of its plan
         bool operator==(const Guide&) const = default;
     };
 

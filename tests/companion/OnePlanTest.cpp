@@ -2,6 +2,7 @@
 #include "challenges/ChallengeCurriculumLibrary.h"
 #include "live/providers/LiveToolCalls.h"
 #include "projects/ChallengePlanItems.h"
+#include "projects/ProjectContext.h"
 #include "projects/ProjectPlan.h"
 
 #include <gmock/gmock.h>
@@ -754,6 +755,37 @@ TEST_F(OnePlanTest, AGuideIsBegunAnewUnderAnotherTitle)
     WorkFixture::show("This week's video", "Write Film Cut");
     EXPECT_EQ(shownSteps(), "Write Film Cut");
     expectPlans({{"Weekly product video", "Write Film Cut"}});
+}
+
+TEST_F(OnePlanTest, AFinishedGuideIsBegunAnewByItsLinkAlone)
+{
+    const QString title = "Weekly product video";
+    const auto guide = companion().projects().addProject(
+        {.title = title,
+            .sourceType = QuillfernProjectSourceType::GuidedTemplate,
+            .sourceSlug = "weekly-product-video",
+            .context = withInstructions({}, {.text = "Guide"})},
+        itemsOf(planOf("", "Write* Film* Cut*").tasks, title, stage->clock.now()));
+    const auto opening = [&] {
+        resume(guide);
+        stage->run(5s);
+        return stage->client->texts.join('\n').toStdString();
+    };
+    EXPECT_THAT(opening(), testing::StartsWith("[quillfern starter nudge]"));
+    EXPECT_EQ(plansIn(stage->projects()), (Plans{{title, "Write* Film* Cut*"}}));
+
+    const auto& state = companion().state().sessionInstructionTemplateImportState;
+    for (const char* steps : {"Write Film Cut", "Write* Film Cut"}) {
+        companion().guidedProjects().importSessionInstructionTemplate(
+            QUrl("quillfern://projects/weekly-product-video"));
+        ASSERT_TRUE(
+            waitUntil([&] { return std::holds_alternative<SessionInstructionTemplate>(state()); }));
+        companion().guidedProjects().applySessionInstructionTemplateImport();
+        EXPECT_EQ(plansIn(stage->projects()), (Plans{{title, steps}}));
+        EXPECT_THAT(opening(), HasSubstr("[quillfern guide start request]"));
+        WorkFixture::show(title, "Write* >Film Cut");
+    }
+    expectPlans({{title, "Write* Film Cut"}});
 }
 
 TEST_F(OnePlanTest, ASketchBesideAChangeStandsThereOnce)

@@ -298,6 +298,7 @@ TEST(LiveModel, KnowsAFinishedPlanThatIsOpenedAgain)
     EXPECT_EQ(answerTo("Add a step: buy candles").calls.at(0).name, "draft_or_update_plan");
     EXPECT_EQ(
         answerTo("[quillfern guide start request]\nName: Pie").speech.left(13), "Let us begin.");
+    EXPECT_TRUE(answerTo("[quillfern starter nudge]").speech.endsWith("start the plan over."));
     EXPECT_TRUE(answerTo("Start over", "Pie").speech.startsWith("No step is open."))
         << "a challenge has only its weeks there";
 }

@@ -27,7 +27,8 @@ void LiveSessionOpening::scheduleGuideStart(bool hasSetupContext)
 {
     m_guideStart.cancel();
     m_scheduledGuide = m_settings.instructions().guide;
-    if (hasSetupContext && m_scheduledGuide) m_guideStart.schedule(900ms);
+    if (hasSetupContext && m_scheduledGuide && !m_scheduledGuide->isFinished)
+        m_guideStart.schedule(900ms);
 }
 
 void LiveSessionOpening::sendGuideStartRequest()
