@@ -24,7 +24,8 @@ struct GeminiLivePushToTalkAudioGate {
     // Durations are in seconds.
     static constexpr double speechPowerThreshold = 0.1;
     static constexpr double requiredSpeechDuration = 0.18;
-    static constexpr double maximumBufferedAudioDuration = 0.4;
+    // Short words come before the first that is loud for so long.
+    static constexpr double maximumBufferedAudioDuration = 1.2;
 
     bool isPushToTalkActive = false;
     bool hasStartedGeminiActivity = false;

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <numeric>
 
 using Gate = GeminiLivePushToTalkAudioGate;
 
@@ -28,10 +29,11 @@ TEST(PushToTalkAudioGate, sendsTheLastBitBeforeSpeechAndAllThatFollows)
     int number = 0;
     for (; number < 100; ++number) ASSERT_TRUE(process(gate, number, silence).empty());
     for (; number < 108; ++number) ASSERT_TRUE(process(gate, number, speech).empty());
-    // Nine buffers are 0.192 s of speech, eighteen 0.384 s of sound.
-    EXPECT_EQ(process(gate, number, speech),
-        (std::vector{
-            -1, 91, 92, 93, 94, 95, 96, 97, 98, 99, 100, 101, 102, 103, 104, 105, 106, 107, 108}));
+    // Nine buffers are 0.192 s of speech, fifty-six 1.195 s of sound: three short words.
+    std::vector<int> expected(56);
+    std::iota(expected.begin(), expected.end(), 53);
+    expected.insert(expected.begin(), -1);
+    EXPECT_EQ(process(gate, number, speech), expected);
     EXPECT_EQ(process(gate, 109, silence), std::vector{109});
     EXPECT_EQ(
         gate.endPushToTalk(), (std::vector<Gate::Action>{{Gate::Action::SendActivityEnd, {}}}));
@@ -59,5 +61,5 @@ TEST(PushToTalkAudioGate, takesImpossibleDurationsForNone)
     for (const double duration : {-1.0, std::nan("")}) process(gate, 1, speech, duration);
     EXPECT_EQ(gate.consecutiveSpeechDuration, 0);
     // A buffer that is too long for the gate is not kept, but heard.
-    EXPECT_EQ(process(gate, 2, speech, 0.5), std::vector{-1});
+    EXPECT_EQ(process(gate, 2, speech, 1.5), std::vector{-1});
 }
