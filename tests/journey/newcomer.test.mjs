@@ -4,6 +4,7 @@ import { once } from "node:events";
 import { existsSync } from "node:fs";
 import { createServer } from "node:net";
 import { test } from "node:test";
+import { setTimeout as sleep } from "node:timers/promises";
 import { chromium } from "playwright-core";
 import { makeBrowser } from "./Browser.mjs";
 import {
@@ -50,22 +51,25 @@ test("A newcomer signs in, talks, gets a plan done and finds everything again", 
     }),
 );
 
-test("What Ctrl+C ends can still save its work in the local service, which then ends, too", async (t) => {
-    const options = { detached: true, stdio: ["pipe", "pipe", "inherit"] };
-    const command = spawn("../../scripts/with-service", ["sh", "-c", "trap '' INT; exec cat"], options);
-    t.after(() => command.kill());
-    command.stdin.write("ready\n");
-    let output = "";
-    command.stdout.on("data", (text) => (output += text));
-    await until("the command", () => output.includes("ready"));
-    const [address] = output.match(/http\S+/);
-    const answers = () => fetch(address).then(() => true, () => false);
+for (const signal of ["SIGINT", "SIGHUP", "SIGTERM"])
+    test(`What ${signal} ends can still save its work in the local service, which then ends, too`, async (t) => {
+        const options = { detached: true, stdio: ["pipe", "pipe", "inherit"] };
+        const stubborn = `trap '' ${signal.slice(3)}; exec cat`;
+        const command = spawn("../../scripts/with-service", ["sh", "-c", stubborn], options);
+        t.after(() => command.kill("SIGKILL"));
+        command.stdin.write("ready\n");
+        let output = "";
+        command.stdout.on("data", (text) => (output += text));
+        await until("the command", () => output.includes("ready"));
+        const [address] = output.match(/http\S+/);
+        const answers = () => fetch(address).then(() => true, () => false);
 
-    process.kill(-command.pid, "SIGINT");
-    assert.ok(await answers());
-    command.stdin.end();
-    await until("the service to end", async () => !(await answers()));
-});
+        process.kill(-command.pid, signal);
+        await sleep(200); // the service would be gone by then
+        assert.ok(await answers());
+        command.stdin.end();
+        await until("the service to end", async () => !(await answers()));
+    });
 
 async function startService(t) {
     const command = spawn("../../scripts/with-service", ["cat"], { stdio: ["pipe", "pipe", "inherit"] });
