@@ -154,13 +154,18 @@ Task<HttpReply> HttpClient::stream(
     const auto end = qScopeGuard([counts = m_counts] { ++counts->ended; });
 
     QNetworkRequest prepared(request.url);
-    prepared.setAttribute(
-        QNetworkRequest::RedirectPolicyAttribute, QNetworkRequest::ManualRedirectPolicy);
+    const bool isPlain = request.method == "GET" && request.headers.empty();
+    prepared.setAttribute(QNetworkRequest::RedirectPolicyAttribute,
+        isPlain ? QNetworkRequest::NoLessSafeRedirectPolicy
+                : QNetworkRequest::ManualRedirectPolicy);
     prepared.setTransferTimeout(int(request.timeout.count()));
     for (const auto& [name, value] : request.headers) prepared.setRawHeader(name, value);
 
     auto body = std::make_unique<BodyForOneTime>(std::move(request.body));
-    const Exchange exchange{network().sendCustomRequest(prepared, request.method, body.get())};
+    // Qt follows no redirect where the body can't begin again.
+    const Exchange exchange{isPlain
+            ? network().get(prepared)
+            : network().sendCustomRequest(prepared, request.method, body.get())};
     QNetworkReply* const reply = exchange.reply;
     body.release()->setParent(reply);
     const Promise<bool> finished;

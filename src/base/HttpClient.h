@@ -53,8 +53,8 @@ public:
     LostConnection();
 };
 
-// Redirects are never followed, so that a token or a key can't travel to another host: a 3xx is a
-// status like any other. A stop aborts the request.
+// Only a GET without headers follows redirects, for it has no token or key that could travel to
+// another host. Elsewhere a 3xx is a status like any other. A stop aborts the request.
 class HttpClient {
 public:
     // What may go twice is asked for once more, on a new connection, when the first one is lost.

@@ -36,12 +36,14 @@ public:
 };
 
 // What a request came to, in words.
-QString outcomeOf(QUrl url, std::chrono::milliseconds timeout = 60s)
+QString outcomeOf(QUrl url, std::chrono::milliseconds timeout = 60s, HttpRequest request = {})
 {
+    request.url = url;
+    request.timeout = timeout;
     HttpClient client;
     return runTask([&](std::stop_token stop) -> Task<QString> {
         try {
-            const HttpReply reply = co_await client.send({.url = url, .timeout = timeout}, stop);
+            const HttpReply reply = co_await client.send(request, stop);
             co_return QString::number(reply.status) + " " + reply.body;
         } catch (const HttpFailure& failure) {
             switch (failure.kind) {
@@ -83,6 +85,24 @@ TEST(HttpClient, TellsStatusesFromFailures)
         EXPECT_EQ(outcomeOf(QByteArray(answer)), outcome) << answer;
     EXPECT_EQ(outcomeOf(QUrl("http://127.0.0.1:1")), "host") << "nobody listens there";
     EXPECT_EQ(outcomeOf(QUrl("nothing://127.0.0.1")), "other");
+}
+
+TEST(HttpClient, OnlyWhatCarriesNothingFollowsRedirects)
+{
+    const HttpRequest plain{.method = "GET"};
+    const HttpRequest withToken{.method = "GET", .headers = {{"Authorization", "Bearer a"}}};
+    const ScriptedServer there("HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nhi");
+    for (const QByteArray& status : {"301", "302", "307", "308"})
+        for (const HttpRequest& request : {plain, withToken, HttpRequest()}) {
+            const ScriptedServer moved("HTTP/1.1 " + status + " Moved\r\nLocation: "
+                + there.url().toEncoded() + "\r\nContent-Length: 5\r\n\r\nmoved");
+            const bool isFollowed = request.method == "GET" && request.headers.empty();
+            EXPECT_EQ(outcomeOf(moved.url(), 60s, request) == "200 hi", isFollowed)
+                << status.data();
+        }
+    EXPECT_FALSE(there.asked.contains("Bearer") || there.asked.contains("POST"));
+    const ScriptedServer toFile("HTTP/1.1 301 Moved\r\nLocation: file:///etc/hostname\r\n\r\n");
+    EXPECT_EQ(outcomeOf(toFile.url(), 60s, plain), "other");
 }
 
 TEST(HttpClient, PeopleAreNotToldTheNetworksOwnWords)
@@ -139,7 +159,8 @@ TEST(HttpClient, WhatMayGoTwiceOutlastsDeadConnections)
     };
     const QString lost = "The connection was lost.";
     for (Case c : {Case{{.method = "GET"}, false, "hi", 2}, {{.mayGoTwice = true}, false, "hi", 2},
-             {{.method = "GET"}, true, lost, 2}, {{}, false, lost, 1}}) {
+             {{.method = "GET", .headers = {{"Accept", "*/*"}}}, true, lost, 2},
+             {{}, false, lost, 1}}) {
         std::vector<QTcpSocket*> kept;
         int askings = 0;
         QTcpServer server;
