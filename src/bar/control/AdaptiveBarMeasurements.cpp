@@ -158,6 +158,17 @@ double cardHeight(const AdaptiveBarState& state, const AdaptiveBarTextHeight& te
     return heightWithTalk(height, exchangeBelowCard(state), measure);
 }
 
+// The page scrolls to what is beyond the height of eight short ones.
+double stepsHeight(const std::vector<GeminiLiveTodoTask>& steps, const Measurer& measure)
+{
+    constexpr double aroundStep = 12;
+    constexpr double width = 420; // of 436, for the step under way is bold
+    double height = 0;
+    for (const GeminiLiveTodoTask& step : steps)
+        height += aroundStep + measure.text(step.labelText, Text, width);
+    return std::min(height, 8 * (aroundStep + measure.line(Text)));
+}
+
 double planHeight(const AdaptiveBarState& state, const Measurer& measure)
 {
     const auto& plan = state.plan;
@@ -168,11 +179,7 @@ double planHeight(const AdaptiveBarState& state, const Measurer& measure)
     double height = 112 + measure.line(Small) + measure.text(task.labelText, Title)
         + measure.chips() + measure.secondPromptLine();
     if (!isBlank(task.detailText)) height += 2 + measure.text(task.detailText);
-    constexpr std::size_t mostRows = 8; // the others are scrolled to
-    if (plan.isStepsExpanded)
-        height +=
-            25 + double(std::min(plan.planTasks.size(), mostRows)) * (12 + measure.line(Text));
-    return height;
+    return height + (plan.isStepsExpanded ? 25 + stepsHeight(plan.planTasks, measure) : 0);
 }
 
 // Scrolled to where there is no room for all of it.

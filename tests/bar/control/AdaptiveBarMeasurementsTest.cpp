@@ -57,6 +57,23 @@ TEST(AdaptiveBarMeasurements, TheBarStandsStillWhileTurnsChange)
     EXPECT_EQ(sizeOf({inSession, opened, card, paused}), size);
 }
 
+TEST(AdaptiveBarMeasurements, StepsHaveRoomForAllTheirLinesUpToALimit)
+{
+    const auto heightWith = [](std::size_t count, const QString& label) {
+        return sizeOf({inSession, opened, plan, allSteps,
+                          [&](AdaptiveBarState& state) {
+                              state.plan.planTasks.assign(count, {.labelText = label});
+                              state.plan.planTasks.push_back({.labelText = "Current"});
+                              state.plan.currentTaskIndex = qint64(count);
+                          }})
+            .height();
+    };
+    const QString twoLines = QString("two lines of words ").repeated(5).trimmed();
+    EXPECT_EQ(heightWith(4, twoLines), heightWith(0, {}) + 4 * (12 + 2 * 20));
+    EXPECT_EQ(heightWith(8, twoLines), heightWith(7, "Short"));
+    EXPECT_EQ(heightWith(8, "Short"), heightWith(7, "Short"));
+}
+
 TEST(AdaptiveBarMeasurements, ACardGrowsWithItsTextsUpToALimit)
 {
     AdaptiveBarState state;
