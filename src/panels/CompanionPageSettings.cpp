@@ -150,8 +150,8 @@ Json currentProjectState(const CompanionMemory& memory)
         items, project->activePlanItemID, [](const auto& item) { return std::optional(item.id); });
     Json next;
     if (active != items.end()) next = toJson(active->title);
-    // Of a challenge the bar shows the steps, not the week.
-    if (const auto& plan = memory.atWork.plan(); plan && active != items.end())
+    // Of a challenge the steps count, not the week, as in the bar.
+    if (const auto plan = visiblePlan(*project, items); plan && active != items.end())
         for (const auto& step : plan->tasks)
             if (step.id == plan->activeTaskID) next = toJson(step.labelText);
     return {{"id", toJson(project->id)}, {"titleText", toJson(project->title)},

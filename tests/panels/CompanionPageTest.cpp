@@ -200,8 +200,11 @@ TEST_F(CompanionPageTest, ShowsTheSelectedProject)
         ProjectPlanChallenge{.challenge = *ChallengeCurriculumLibrary::record(
                                  ChallengeCurriculumLibrary::templateSlugs()[0], clock.now())},
         "Goal", companion->memory().atWork.place());
-    const auto& plan = *companion->memory().atWork.plan();
-    EXPECT_EQ(state()["currentProject"]["activePlanItemTitle"], toJson(plan.tasks[0].labelText));
+    const Json firstStep = toJson(companion->memory().atWork.plan()->tasks[0].labelText);
+    EXPECT_EQ(state()["currentProject"]["activePlanItemTitle"], firstStep);
+    auto& challenges = companion->memory().challenges;
+    challenges.pause(challenges.activeChallenge()->challengeID);
+    EXPECT_EQ(state()["currentProject"]["activePlanItemTitle"], firstStep) << "while it rests";
 }
 
 TEST_F(CompanionPageTest, ClearsTheInstructionsWithTheGuidedProjectThatTheyCameWith)
