@@ -5,7 +5,6 @@
 #include "memory/WorkingContextNormalization.h"
 #include "projects/ChallengePlanItems.h"
 #include "projects/EarlierWork.h"
-#include "projects/ProjectContext.h"
 #include "projects/ProjectPlan.h"
 
 using Item = QuillfernProjectPlanItem;
@@ -153,10 +152,16 @@ void CompanionProjects::instruct(const QString& text)
 
 void CompanionProjects::setInstructions(QUuid projectID, const SessionInstructions& instructions)
 {
+    changeContext(projectID,
+        [&](const ProjectContext& context) { return withInstructions(context, instructions); });
+}
+
+void CompanionProjects::changeContext(
+    QUuid projectID, const std::function<ProjectContext(const ProjectContext&)>& change)
+{
     auto& store = m_services.memory.projects;
-    store.updateProject(projectID, [&](QuillfernProject& project) {
-        project.context = withInstructions(project.context, instructions);
-    });
+    store.updateProject(
+        projectID, [&](QuillfernProject& project) { project.context = change(project.context); });
     if (const auto project = store.project(projectID)) m_services.storage.syncProject(*project);
 }
 
@@ -175,11 +180,9 @@ CompanionProjects::Landing CompanionProjects::applyTurn(const WorkPlace& asked, 
     m_services.memory.workingContext.applyTurn(turn.question, turn.answer, news.recentEvents,
         landing.place ? std::optional(formatUuid(landing.place->projectID)) : std::nullopt);
     if (!landing.place || news.summaryText.value_or(QString()).trimmed().isEmpty()) return landing;
-    auto& store = m_services.memory.projects;
-    store.updateProject(landing.place->projectID, [&](QuillfernProject& project) {
-        project.context = withWorkingSummary(project.context, *news.summaryText);
+    changeContext(landing.place->projectID, [&](const ProjectContext& context) {
+        return withWorkingSummary(context, *news.summaryText);
     });
-    m_services.storage.syncProject(*store.project(landing.place->projectID));
     return landing;
 }
 
@@ -380,6 +383,10 @@ void CompanionProjects::replacePlan(QUuid projectID, PlanItems plan)
     const auto updated =
         replacePlanItems(store, std::move(plan), projectID, m_services.clock.now());
     storePlan(projectID, previous, updated);
+    // Who has a plan isn't asked again what it is to be for, not even after a new connection.
+    const auto project = store.project(projectID);
+    if (!updated.empty() && project && withoutWelcome(project->context) != project->context)
+        changeContext(projectID, withoutWelcome);
 }
 
 void CompanionProjects::storePlan(

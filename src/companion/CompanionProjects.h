@@ -3,6 +3,7 @@
 #include "PlanOwners.h"
 #include "SessionRecorder.h"
 #include "projects/PlanSteps.h"
+#include "projects/ProjectContext.h"
 
 // Makes, changes and deletes the user's projects, and stores that, too. A plan is one project, and
 // a project one plan. Whoever brings a plan (the live model, an answer of the backend, a challenge)
@@ -94,6 +95,9 @@ private:
 
     // A new plan gets a project of its own, unless there is one without a plan.
     Selection startPlan(const WorkPlace& asked, const QString& title, PlanItems plan);
+
+    void changeContext(
+        QUuid projectID, const std::function<ProjectContext(const ProjectContext&)>& change);
 
     // The steps at work, which are all that anybody changes.
     PlanItems planOf(QUuid projectID) const;

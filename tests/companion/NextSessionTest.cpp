@@ -277,6 +277,21 @@ TEST_F(NextSessionTest, NobodyIsWelcomedTwice)
     }
 }
 
+TEST_F(NextSessionTest, TheWelcomeGoesWithTheFirstPlan)
+{
+    companion().guidedProjects().startFreeformOnboardingFirstProject();
+    begin();
+    for (const bool hasPlan : {false, true}) {
+        if (hasPlan) showPlan("Bread", {"Buy flour", "Knead"});
+        stage.model().onError(QuillfernLiveClientError("Gone"));
+        stage.run(3s);
+        ASSERT_TRUE(stage.runUntil([&] { return stage.status() == Status::Connected; }));
+        const QString& told = stage.client->setup.sessionContextText;
+        EXPECT_NE(told.contains("Welcome to your first project"), hasPlan);
+        EXPECT_EQ(told.contains("Buy flour"), hasPlan);
+    }
+}
+
 TEST_F(NextSessionTest, AProjectThatIsOpenedAgainByItsLinkKnowsItsLastTalk)
 {
     const std::function<void()> openings[] = {
