@@ -25,7 +25,8 @@ export function Talk(props: TalkProps) {
     const { intake, words, onWrite, onSay, onSayAgain } = props;
     const [toast, say] = useToast();
     const foot = useRef<HTMLElement>(null);
-    useLayoutEffect(() => foot.current?.querySelector("textarea")?.focus(), []);
+    const focusField = () => foot.current?.querySelector("textarea")?.focus();
+    useLayoutEffect(focusField, []);
     return (
         <>
             <Scroll label={text("project.talk")} class="body near" followsEnd>
@@ -65,7 +66,10 @@ export function Talk(props: TalkProps) {
                                 type="button"
                                 class="chip"
                                 title={chip.text}
-                                onClick={() => onSay(chip.text)}
+                                onClick={() => {
+                                    onSay(chip.text);
+                                    focusField();
+                                }}
                             >
                                 {chip.title}
                             </button>
