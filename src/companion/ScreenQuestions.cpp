@@ -389,17 +389,7 @@ void ScreenQuestions::presentAnswer(const ScreenQuestionHistoryEntry& entry)
 void ScreenQuestions::presentMessage(const QString& message)
 {
     m_services.state.screenAnalysisState.set(GeminiScreenAnalysisFailure{message});
-    m_services.bar.change([&](AdaptiveBarState& state) {
-        clearScreenQuestionAnswerPreview(state);
-        state.content.card = {.titleText = localized("Deep Thinking"),
-            .bodyText = message,
-            .source = AdaptiveBarRichCardSource::ScreenAnalysis};
-        state.content.content = message;
-        clearPointerTargets(state);
-        state.content.mode = AdaptiveBarMode::RichCard;
-        reveal(state);
-        selectSurface(state, AdaptiveBarSurfaceTab::Transcript, SurfaceSelection::NewContent);
-    });
+    m_services.bar.change(presentScreenQuestionMessage, message);
     m_services.bar.pinRichCard(20s);
 }
 

@@ -104,6 +104,20 @@ TEST_F(LiveModeTest, AFailedQuestionGoesBackIntoItsField)
     EXPECT_NE(again->id, returned->id) << "the page has to notice";
 }
 
+TEST_F(LiveModeTest, AQuestionThatFailsWithTheLineIsStillAboutTheScreen)
+{
+    companion.startLiveMode();
+    stage.run();
+    companion.bar().toggleTextPromptMode();
+    ASSERT_TRUE(companion.bar().sendComposerMessage("Which one?"));
+    stage.confirmsAtOnce = false;
+    stage.model().onError(QuillfernLiveClientError("Gone"));
+    stage.run(3s);
+    ASSERT_TRUE(stage.shown().liveControl.isReconnecting);
+    ASSERT_TRUE(stage.runUntil([&] { return stage.shown().content.returnedQuestion; }));
+    EXPECT_EQ(stage.shown().content.textPromptMode, AdaptiveBarTextPromptMode::ScreenAnalysis);
+}
+
 TEST_F(LiveModeTest, APlanIsGoneOnWithInItsProject)
 {
     using Status = GeminiLiveTodoTaskStatus;

@@ -361,6 +361,19 @@ void presentScreenQuestionAnswer(
         isNewQuestion ? SurfaceSelection::NewContent : SurfaceSelection::Ordinary);
 }
 
+void presentScreenQuestionMessage(AdaptiveBarState& state, const QString& message)
+{
+    clearScreenQuestionAnswerPreview(state);
+    setCard(state,
+        {.titleText = localized("Deep Thinking"),
+            .bodyText = message,
+            .source = Source::ScreenAnalysis});
+    clearPointerTargets(state);
+    state.content.mode = Mode::RichCard;
+    reveal(state);
+    selectSurface(state, AdaptiveBarSurfaceTab::Transcript, SurfaceSelection::NewContent);
+}
+
 void presentThoughtOutAnswer(AdaptiveBarState& state, const QString& question,
     const QString& answer, const std::optional<QString>& detail)
 {
@@ -378,7 +391,7 @@ void presentThoughtOutAnswer(AdaptiveBarState& state, const QString& question,
 void returnScreenQuestion(AdaptiveBarState& state, const QString& question)
 {
     state.content.returnedQuestion = {QUuid::createUuid(), question};
-    if (state.liveControl.isConnected())
+    if (state.liveControl.isTalkUnderWay())
         state.content.textPromptMode = AdaptiveBarTextPromptMode::ScreenAnalysis;
 }
 

@@ -40,6 +40,8 @@ void presentSessionStartCard(
 
 void presentScreenQuestionAnswer(
     AdaptiveBarState& state, const AdaptiveBarScreenQuestionAnswerPreview& answer);
+// In its place: why there is none.
+void presentScreenQuestionMessage(AdaptiveBarState& state, const QString& message);
 // What the model has had thought through. It also says so, and a minimized bar stays small.
 void presentThoughtOutAnswer(AdaptiveBarState& state, const QString& question,
     const QString& answer, const std::optional<QString>& detail);
