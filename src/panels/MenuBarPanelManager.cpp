@@ -8,6 +8,11 @@
 
 using namespace std::chrono_literals;
 
+static bool isDevelopmentBuild(const CompanionPanelServices& services)
+{
+    return services.configuration.identifier.endsWith(".dev");
+}
+
 MenuBarPanelManager::MenuBarPanelManager(const CompanionPanelServices& services, Ways ways)
     : m_services(services)
     , m_ways(std::move(ways))
@@ -16,9 +21,8 @@ MenuBarPanelManager::MenuBarPanelManager(const CompanionPanelServices& services,
           services.appearance, services.clock)
     , m_panel(services.engine, "companion", m_page)
     , m_actions(m_page, services, [this] { hidePanel(); })
-    , m_tray(quillfernIcon(),
-          services.configuration.identifier.endsWith(".dev") ? "Quillfern Dev" : "Quillfern",
-          [this] { togglePanel(); })
+    , m_tray(isDevelopmentBuild(services) ? developmentIcon() : quillfernIcon(),
+          isDevelopmentBuild(services) ? "Quillfern Dev" : "Quillfern", [this] { togglePanel(); })
     , m_doubleClick(services.clock, [] {})
     , m_clickCheck(services.clock, [this] { hideAfterClickElsewhere(); })
 {
