@@ -26,13 +26,14 @@ CompanionAppDelegate::CompanionAppDelegate(
     , m_dockIconChanges(m_dockIcon.isDockIconVisible.observeChanges(
           [this](bool isVisible) { m_taskBar.setVisible(isVisible); }))
     , m_clientContext(m_settings, configuration)
+    , m_backend{apiBaseURL(environment(), configuration), m_http, m_clientContext}
     , m_analytics(m_clientContext, m_http)
     , m_updater(websiteBaseURL(environment(), configuration))
     , m_account(AccountConfiguration(environment(), configuration), m_settings, m_http, m_clock,
           m_analytics, makeDefaultTokenStore(environment(), configuration), openInBrowser)
     , m_devices(m_settings, m_notifications, m_clock)
-    , m_providers({{apiBaseURL(environment(), configuration), m_http, m_clientContext},
-                      [this](std::stop_token stop) { return m_account.validAccessToken(stop); }},
+    , m_providers(
+          {m_backend, [this](std::stop_token stop) { return m_account.validAccessToken(stop); }},
           m_settings, m_clock)
     , m_appearance(m_settings)
     , m_palette(m_settings)
@@ -54,7 +55,7 @@ CompanionAppDelegate::~CompanionAppDelegate() { m_instance.stopListening(); }
 CompanionSurroundings CompanionAppDelegate::companionServices()
 {
     return {.account = m_account,
-        .backend = {apiBaseURL(environment(), m_configuration), m_http, m_clientContext},
+        .backend = m_backend,
         .makeClient =
             [this](auto provider, auto setup) {
                 return m_providers.makeClient(provider, std::move(setup));

@@ -38,6 +38,7 @@ private:
     Observation m_dockIconChanges;
     HttpClient m_http;
     QuillfernClientContext m_clientContext;
+    const Backend m_backend;
     QuillfernAnalytics m_analytics;
     SoftwareUpdater m_updater;
     BetaAccessManager m_account;
