@@ -262,10 +262,10 @@ std::vector<VisibleWindow> VisibleWindows::onScreen()
     // The window manager's own windows, such as its switcher, have previews of all others. So has
     // the one with which xscreensaver fades. Only others of the same client say whose it is.
     std::set<xcb_window_t> previewers{clientOf(windowManagerWindow(m_connection))};
-    for (const xcb_window_t window : windows)
-        if (windowProperty(m_connection, window, XCB_ATOM_WM_CLASS).split('\0').value(1)
-            == "XScreenSaver")
-            previewers.insert(clientOf(window));
+    const auto names = windowProperties(m_connection, windows, XCB_ATOM_WM_CLASS);
+    for (size_t index = 0; index < windows.size(); ++index)
+        if (names[index].split('\0').value(1) == "XScreenSaver")
+            previewers.insert(clientOf(windows[index]));
     std::vector<VisibleWindow> visible;
     for (auto& [shown, isFrame, holdsHidden] : topLevels) {
         if (isLogoutQuestion(m_connection, shown.content ? shown.content : shown.window)) continue;
