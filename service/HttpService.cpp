@@ -97,7 +97,11 @@ ServiceReply ServiceReply::json(const Json& json, int status)
 
 ServiceReply ServiceReply::html(const QString& page, int status)
 {
-    return {.status = status, .body = page.toUtf8(), .contentType = "text/html; charset=utf-8"};
+    return {.status = status,
+        .body = page.toUtf8(),
+        .contentType = "text/html; charset=utf-8",
+        // Another site could hide a page in its own, and have somebody click there unawares.
+        .headers = {{"X-Frame-Options", "DENY"}}};
 }
 
 ServiceReply ServiceReply::redirect(const QUrl& target)

@@ -137,6 +137,7 @@ TEST_F(ServiceTest, AnswersNoOtherSiteAndNoOtherUser)
             answer += socket.readAll();
             return answer.contains("\r\n\r\n") || socket.state() == QTcpSocket::UnconnectedState;
         }));
+        EXPECT_EQ(answer.startsWith("HTTP/1.1 200"), answer.contains("X-Frame-Options: DENY"));
         return answer.mid(9, 3);
     };
     const QByteArray upgrade = "Upgrade: websocket\r\nConnection: Upgrade\r\n"
