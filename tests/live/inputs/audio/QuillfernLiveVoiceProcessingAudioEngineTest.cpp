@@ -14,7 +14,7 @@
 using namespace std::chrono_literals;
 
 namespace {
-// What a tap was given.
+// What a tap was given. To be made before the engine, which writes to it until its end.
 struct Recording {
     LiveAudioEngine::TapHandler handler()
     {
@@ -119,8 +119,8 @@ TEST(VoiceProcessingAudioEngine, feedsTheModelFromAnyMicrophone)
 TEST(VoiceProcessingAudioEngine, removesItsOwnVoiceWhileBothSpeak)
 {
     PrivateSoundServer server;
-    QuillfernLiveVoiceProcessingAudioEngine engine;
     Recording recording;
+    QuillfernLiveVoiceProcessingAudioEngine engine;
     engine.installInputTap(1024, recording.handler());
     Room room(server, voice(2, 48000, 2));
 
@@ -249,8 +249,8 @@ TEST(VoiceProcessingAudioEngine, leavesNothingOpenInWhateverOrderItIsUsed)
 TEST(VoiceProcessingAudioEngine, findsASoundServerThatComesBack)
 {
     PrivateSoundServer server;
-    QuillfernLiveVoiceProcessingAudioEngine engine;
     Recording recording;
+    QuillfernLiveVoiceProcessingAudioEngine engine;
     engine.installInputTap(1024, recording.handler());
     for (int round = 0; round < 2; ++round) {
         std::atomic<int> endedCount = 0;
@@ -312,10 +312,10 @@ TEST(VoiceProcessingAudioEngine, keepsNobodyWaitingForASilentSoundServer)
 TEST(VoiceProcessingAudioEngine, needsAMicrophoneAndFindsOneThatComesLater)
 {
     PrivateSoundServer server(PrivateSoundServer::Devices::None);
+    Recording recording;
     QuillfernLiveVoiceProcessingAudioEngine engine;
     const auto hasText = testing::ThrowsMessage<QuillfernLiveVoiceProcessingAudioEngineError>(
         testing::StrEq(noMicrophone));
-    Recording recording;
     EXPECT_THAT([&] { engine.installInputTap(1024, recording.handler()); }, hasText);
     expectNothingOpen();
     PrivateSoundServer::pactl({"load-module", "module-sine-source"});
@@ -329,8 +329,8 @@ TEST(VoiceProcessingAudioEngine, doesNotListenToItselfWhenTheMicrophoneIsUnplugg
     for (const QStringList& unplugged :
         {QStringList{"module-null-sink", "module-pipe-source"}, {"module-pipe-source"}}) {
         PrivateSoundServer server;
-        QuillfernLiveVoiceProcessingAudioEngine engine;
         Recording recording;
+        QuillfernLiveVoiceProcessingAudioEngine engine;
         engine.installInputTap(1024, recording.handler());
         for (const QString& module : unplugged) server.pactl({"unload-module", module});
         EXPECT_THAT(
