@@ -91,10 +91,10 @@ TEST_F(MicrophoneStreamer, sendsOneActivityForEachPushToTalkTurnWithSpeech)
     EXPECT_EQ(muteAndTakeLog(), QStringList());
 
     streamer.setMicrophoneMuted(false);
-    silence(30);
+    silence(60);
     speech(9);
     silence(2);
-    EXPECT_EQ(muteAndTakeLog(), (QStringList{"start", "data x20", "end"}));
+    EXPECT_EQ(muteAndTakeLog(), (QStringList{"start", "data x58", "end"}));
     EXPECT_EQ(muteAndTakeLog(), QStringList());
 }
 
