@@ -886,12 +886,15 @@ TEST_F(AdaptiveBarWindowTest, WhoSwitchesWindowsWhileThePointerIsOnItTypesOnOnEv
     const QPoint middle = screens.front().visibleFrame.center().toPoint(); // the switcher's place
     bar.updatePositionFromWindowFrame(middle - QPoint(0, 100), screens.front());
     startSession();
+    EXPECT_TRUE(goesBelow("one")); // openbox may miss a shortcut that is a new display's first key
     Process other;
     open(other, "firebrick");
     ASSERT_TRUE(card().panelGeometry().contains(middle));
     clickAt(middle);
+    const auto last = focusedWindow();
     input({"keydown", "alt", "key", "Tab", "sleep", "0.3", "keyup", "alt"});
-    EXPECT_TRUE(goesBelow("one"));
+    EXPECT_TRUE(waitUntil([&] { return focusedWindow() != last; }));
+    EXPECT_TRUE(goesBelow("two"));
 }
 
 TEST_F(AdaptiveBarWindowTest, CanBeSeenAndLeavesTheKeyboardOnEveryDesktop)
