@@ -8,6 +8,7 @@
 #include <QNetworkReply>
 #include <QNetworkRequest>
 #include <QScopeGuard>
+#include <QTimer>
 
 namespace {
 
@@ -168,6 +169,11 @@ Task<HttpReply> HttpClient::stream(
             : network().sendCustomRequest(prepared, request.method, body.get())};
     QNetworkReply* const reply = exchange.reply;
     body.release()->setParent(reply);
+    // Qt's time limit ends with the first redirect. From there on this one is for all that is left.
+    QObject::connect(reply, &QNetworkReply::redirected, exchange.listener.get(),
+        [reply, limit = request.timeout] {
+            QTimer::singleShot(limit, reply, &QNetworkReply::abort);
+        });
     const Promise<bool> finished;
     QObject::connect(reply, &QNetworkReply::finished, exchange.listener.get(),
         [finished] { finished.resolve(true); });

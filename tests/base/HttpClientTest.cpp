@@ -103,6 +103,10 @@ TEST(HttpClient, OnlyWhatCarriesNothingFollowsRedirects)
     EXPECT_FALSE(there.asked.contains("Bearer") || there.asked.contains("POST"));
     const ScriptedServer toFile("HTTP/1.1 301 Moved\r\nLocation: file:///etc/hostname\r\n\r\n");
     EXPECT_EQ(outcomeOf(toFile.url(), 60s, plain), "other");
+    const ScriptedServer silent("");
+    const ScriptedServer toSilence("HTTP/1.1 301 Moved\r\nLocation: " + silent.url().toEncoded()
+        + "\r\nContent-Length: 0\r\n\r\n");
+    EXPECT_EQ(outcomeOf(toSilence.url(), 1s, plain), "timeout");
 }
 
 TEST(HttpClient, PeopleAreNotToldTheNetworksOwnWords)
