@@ -146,12 +146,11 @@ Json currentProjectState(const CompanionMemory& memory)
     const auto& project = memory.atWork.project();
     if (!project) return nullptr;
     const auto items = projects.planItemsForProject(project->id);
-    const auto active = std::ranges::find(
-        items, project->activePlanItemID, [](const auto& item) { return std::optional(item.id); });
+    const bool isUnderWay = std::ranges::any_of(
+        items, [&](const auto& item) { return item.id == project->activePlanItemID; });
     Json next;
-    if (active != items.end()) next = toJson(active->title);
     // Of a challenge the steps count, not the week, as in the bar.
-    if (const auto plan = visiblePlan(*project, items); plan && active != items.end())
+    if (const auto plan = visiblePlan(*project, items); plan && isUnderWay)
         for (const auto& step : plan->tasks)
             if (step.id == plan->activeTaskID) next = toJson(step.labelText);
     return {{"id", toJson(project->id)}, {"titleText", toJson(project->title)},
