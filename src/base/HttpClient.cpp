@@ -169,11 +169,12 @@ Task<HttpReply> HttpClient::stream(
             : network().sendCustomRequest(prepared, request.method, body.get())};
     QNetworkReply* const reply = exchange.reply;
     body.release()->setParent(reply);
-    // Qt's time limit ends with the first redirect. From there on this one is for all that is left.
-    QObject::connect(reply, &QNetworkReply::redirected, exchange.listener.get(),
-        [reply, limit = request.timeout] {
-            QTimer::singleShot(limit, reply, &QNetworkReply::abort);
-        });
+    // Qt's time limit ends with a redirect, and begins again with the first data from there.
+    auto* const limit = new QTimer(reply);
+    limit->setInterval(request.timeout);
+    QObject::connect(reply, &QNetworkReply::redirected, limit, qOverload<>(&QTimer::start));
+    QObject::connect(reply, &QIODevice::readyRead, limit, &QTimer::stop);
+    QObject::connect(limit, &QTimer::timeout, reply, &QNetworkReply::abort);
     const Promise<bool> finished;
     QObject::connect(reply, &QNetworkReply::finished, exchange.listener.get(),
         [finished] { finished.resolve(true); });

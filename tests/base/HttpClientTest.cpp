@@ -5,6 +5,7 @@
 #include <QEventLoop>
 #include <QTcpServer>
 #include <QTcpSocket>
+#include <QTimer>
 
 #include <gtest/gtest.h>
 
@@ -107,6 +108,26 @@ TEST(HttpClient, OnlyWhatCarriesNothingFollowsRedirects)
     const ScriptedServer toSilence("HTTP/1.1 301 Moved\r\nLocation: " + silent.url().toEncoded()
         + "\r\nContent-Length: 0\r\n\r\n");
     EXPECT_EQ(outcomeOf(toSilence.url(), 1s, plain), "timeout");
+}
+
+// The time limit is for silence, also where a redirect leads.
+TEST(HttpClient, ASlowLineMayTakeLongerThanTheTimeLimit)
+{
+    QTcpServer slow;
+    slow.listen(QHostAddress::LocalHost);
+    QObject::connect(&slow, &QTcpServer::newConnection, [&slow] {
+        QTcpSocket* const socket = slow.nextPendingConnection();
+        QObject::connect(socket, &QTcpSocket::readyRead, [socket] {
+            socket->readAll();
+            socket->write("HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\n");
+            for (int count = 0; count < 5; ++count)
+                QTimer::singleShot(count * 600ms, socket, [socket] { socket->write("x"); });
+        });
+    });
+    const QByteArray there = "http://127.0.0.1:" + QByteArray::number(slow.serverPort()) + "/";
+    const ScriptedServer moved(
+        "HTTP/1.1 301 Moved\r\nLocation: " + there + "\r\nContent-Length: 0\r\n\r\n");
+    EXPECT_EQ(outcomeOf(moved.url(), 2s, {.method = "GET"}), "200 xxxxx");
 }
 
 TEST(HttpClient, PeopleAreNotToldTheNetworksOwnWords)
