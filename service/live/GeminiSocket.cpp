@@ -19,7 +19,7 @@ Json part(const QByteArray& sound)
 }
 
 // The instruction and the tools of a setup, for the model.
-void prepare(LiveModel& model, const Json& setup, bool isBlocking)
+void prepare(LiveModel& model, const Json& setup, bool mayBeTold)
 {
     QString instructions;
     const Json instruction = setup.value("systemInstruction", Json::object());
@@ -32,7 +32,7 @@ void prepare(LiveModel& model, const Json& setup, bool isBlocking)
             const QString name = textOf(function, "name");
             if (name.isEmpty() || textOf(function, "description").isEmpty())
                 throw policyRefusal("A function needs a name and a description");
-            if (isBlocking && function.contains("behavior"))
+            if (!mayBeTold && function.contains("behavior"))
                 throw policyRefusal("This model calls functions only blocking");
             tools.insert(name);
         }
@@ -95,15 +95,15 @@ void GeminiSocket::setUp(const Json& setup)
     if (!model.startsWith("models/")) throw policyRefusal("The model is not found: " + model);
     if (setup.at("generationConfig").at("responseModalities") != Json::array({"AUDIO"}))
         throw policyRefusal("This model answers by audio only");
-    const bool isNext = model.startsWith("models/gemini-3.8-live");
-    if (isNext && setup["generationConfig"].contains("thinkingConfig"))
+    const bool is31 = model.startsWith("models/gemini-3.1-flash-live");
+    m_isBlocking = !model.startsWith("models/gemini-2");
+    if (m_isBlocking && !is31 && setup["generationConfig"].contains("thinkingConfig"))
         throw policyRefusal("This model takes no thinkingConfig");
-    m_isBlocking = isNext || model.startsWith("models/gemini-3.1-flash-live");
     const Json detection = setup.value("realtimeInputConfig", Json::object())
                                .value("automaticActivityDetection", Json::object());
     m_ear.detectsSpeech = detection.value("disabled", false) == false;
     resumeOrStart(textOf(setup.value("sessionResumption", Json::object()), "handle"));
-    prepare(*m_model, setup, m_isBlocking);
+    prepare(*m_model, setup, !is31);
     m_state = State::SettingUp;
     setupAccepted();
 }
@@ -135,6 +135,7 @@ void GeminiSocket::confirmSetup()
 void GeminiSocket::takeInput(const Json& input)
 {
     for (const auto& [kind, value] : input.items()) {
+        if (m_isSoundMissing && kind != "audio") throw LiveRefusal("Precondition check failed.");
         const bool isBoundary = kind == "activityStart" || kind == "activityEnd";
         if (m_ear.detectsSpeech ? isBoundary : kind == "audioStreamEnd")
             throw LiveRefusal(m_ear.detectsSpeech
@@ -145,7 +146,7 @@ void GeminiSocket::takeInput(const Json& input)
                 throw LiveRefusal("Unsupported audio");
             const QByteArray sound = bytesIn(value, "data");
             m_heardBytes += sound.size();
-            m_isSpeech = true;
+            m_isSoundMissing = false;
             m_ear.hear(sound);
         } else if (kind == "video") {
             if (textOf(value, "mimeType") != "image/jpeg") throw LiveRefusal("Unsupported image");
@@ -156,7 +157,7 @@ void GeminiSocket::takeInput(const Json& input)
             m_readCharacters += text.size();
             answer(text);
         } else if (kind == "activityStart") {
-            m_isSpeech = false;
+            m_isSoundMissing = true;
             activityStarted();
         } else if (kind == "activityEnd") {
             if (!m_isActive) throw LiveRefusal("An activity ends that has not started");
@@ -202,9 +203,7 @@ void GeminiSocket::activityStarted()
 void GeminiSocket::activityEnded()
 {
     m_isActive = false;
-    const auto utterance = m_ear.end();
-    if (m_isSpeech) return answer(utterance);
-    answerWaiting();
+    answer(m_ear.end());
 }
 
 void GeminiSocket::answer(Input input)

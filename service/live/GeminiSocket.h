@@ -47,8 +47,8 @@ private:
     std::shared_ptr<LiveModel> m_model = std::make_shared<LiveModel>();
     State m_state = State::New;
     bool m_isBlocking = false; // the model waits for its tools
-    bool m_isActive = false; // while the user speaks or types
-    bool m_isSpeech = false; // whether the activity holds any sound
+    bool m_isActive = false; // while the user speaks
+    bool m_isSoundMissing = false; // with which an activity has to begin
     bool m_isModelTurn = false; // until its sound has been played
     Ear m_ear;
 

@@ -4,6 +4,10 @@
 
 using namespace std::chrono_literals;
 
+namespace {
+constexpr auto geminiLifetime = 1800s;
+}
+
 LiveTokens::LiveTokens(Api& api, HttpService& http, Clock& clock) : m_clock(clock)
 {
     const auto geminiToken = [this] {
@@ -36,16 +40,20 @@ LiveTokens::LiveTokens(Api& api, HttpService& http, Clock& clock) : m_clock(cloc
 
 bool LiveTokens::startsSession(const QString& token)
 {
-    return isYounger(token, 60s) && !std::exchange(m_tokens[token].isUsed, true);
+    return isYounger(token, geminiLifetime) && !std::exchange(m_tokens[token].isUsed, true);
 }
 
-bool LiveTokens::resumesSession(const QString& token) const { return isYounger(token, 1800s); }
+bool LiveTokens::resumesSession(const QString& token) const
+{
+    return isYounger(token, geminiLifetime);
+}
 
 bool LiveTokens::opensOpenAI(const QString& secret) const { return isYounger(secret, 600s); }
 
 QString LiveTokens::issue(const QString& prefix)
 {
-    std::erase_if(m_tokens, [this](const auto& entry) { return !isYounger(entry.first, 1800s); });
+    std::erase_if(
+        m_tokens, [this](const auto& entry) { return !isYounger(entry.first, geminiLifetime); });
     const QString token = prefix + newUuidText();
     m_tokens[token] = {m_clock.now()};
     return token;

@@ -10,7 +10,7 @@ class LiveTokens {
 public:
     LiveTokens(Api& api, HttpService& http, Clock& clock);
 
-    // A Gemini token opens one session within a minute, and serves half an hour to resume it.
+    // A Gemini token opens one session, and serves to resume it, within half an hour.
     bool startsSession(const QString& token);
     bool resumesSession(const QString& token) const;
     bool opensOpenAI(const QString& secret) const;

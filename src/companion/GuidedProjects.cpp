@@ -165,6 +165,7 @@ void GuidedProjects::applySessionInstructionTemplateImport()
         return setImportState(
             TemplateImportFailure{"quillfern could not save this guided project."});
     m_liveMode.moveLiveSessionIfRunning(*selection);
+    if (m_services.session.isRunning()) m_liveMode.presentProjectAtWork();
     setImportState({});
 }
 

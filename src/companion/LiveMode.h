@@ -23,6 +23,8 @@ public:
     // Takes a session that runs to the given project, by a new connection. One that is being summed
     // up ends where it is, and the project is at work afterwards.
     void moveLiveSessionIfRunning(const QuillfernProjectSelection& place);
+    // On the bar, in place of what it shows of another one.
+    void presentProjectAtWork();
     void stopSession();
     void summarizeAndEndSession();
     // To be called when the session may have ended, so that its project stays at work. A project
@@ -44,7 +46,6 @@ public:
 private:
     void setMadeForSession(std::optional<QUuid> projectID);
     std::vector<QUuid> projectsMadeForSessions() const;
-    void presentProjectAtWork();
     Task<> followDays(std::stop_token stop);
 
     const CompanionServices& m_services;

@@ -19,7 +19,7 @@ const std::vector<Json>& objectSchemas()
 {
     static const std::vector<Json> schemas = [] {
         std::vector<Json> found;
-        for (const Json& tool : functionDeclarations(false)) found.push_back(tool["parameters"]);
+        for (const Json& tool : functionDeclarations()) found.push_back(tool["parameters"]);
         for (std::size_t at = 0; at < found.size(); ++at) {
             const Json properties = found[at]["properties"]; // the list moves when it grows
             for (const Json& property : properties)

@@ -239,8 +239,14 @@ TEST_F(OneProjectAtWorkTest, InstructionsBelongToTheirProject)
     ASSERT_TRUE(
         waitUntil([&] { return std::holds_alternative<SessionInstructionTemplate>(state()); }));
     const QString guide = std::get<SessionInstructionTemplate>(state()).sessionInstructions;
+    resume(blog);
+    stage->model().onToolCall(
+        GeminiQuillfernDirective{.titleText = "For the blog", .shouldShowPanel = true});
     guided.applySessionInstructionTemplateImport();
+    stage->run();
     EXPECT_EQ(instructions(), guide);
+    EXPECT_NE(stage->shown().content.card.titleText, "For the blog");
+    companion().stopSession();
     const auto video = *companion().memory().atWork.selection();
 
     companion().startQuickLiveMode();

@@ -84,13 +84,14 @@ protected:
     std::unique_ptr<QuillfernLiveClient> makeClient(QuillfernLiveProvider provider, Mode mode)
     {
         const QuillfernLiveClientSetup setup{.liveSessionID = "session",
-            .modelName = provider == QuillfernLiveProvider::Gemini ? "gemini-3.1-flash-live-preview"
-                                                                   : "gpt-realtime-2",
+            .modelName =
+                provider == QuillfernLiveProvider::Gemini ? "gemini-3.8-live" : "gpt-realtime-2",
             .sessionContextText = "Plan:\n1. Open a terminal: xterm\n2. Look around.",
             .activityDetectionMode = mode};
         std::unique_ptr<QuillfernLiveClient> made;
         if (provider == QuillfernLiveProvider::Gemini)
-            made = std::make_unique<GeminiLiveClient>(setup, geminiTokens, settings, clock);
+            made = std::make_unique<GeminiLiveClient>(
+                setup, geminiTokens, geminiAccess, settings, clock);
         else
             made = std::make_unique<OpenAIRealtimeClient>(setup, openAITokens, &search, clock);
         made->setListener(listener);
@@ -120,6 +121,7 @@ protected:
     const LiveService live{
         backend, [](std::stop_token) -> Task<std::optional<QString>> { co_return std::nullopt; }};
     GeminiLiveTokenProvider geminiTokens{live, {address}, clock};
+    GeminiLiveAccess geminiAccess;
     const OpenAIRealtimeTokenProvider openAITokens{live, {address}};
     const OpenAIRealtimeWebSearchClient search{live};
     Listener listener;

@@ -1,6 +1,5 @@
 #include "GeminiLiveClient.h"
 
-#include "GeminiLiveModel.h"
 #include "GeminiLiveSetup.h"
 #include "GeminiLiveUsage.h"
 #include "LiveToolResponses.h"
@@ -81,16 +80,12 @@ bool requestsPlanDrafting(const Json& call)
 
 }
 
-bool GeminiLiveClient::isWebSearchAvailable() const
-{
-    return GeminiLiveModel::named(m_setup.modelName).offersGoogleSearch;
-}
-
 void GeminiLiveClient::disconnect()
 {
     RealtimeClient::disconnect();
     m_recentToolCalls = {};
-    m_isTalkKeyHeld = m_isActivityOpen = m_isModelTurn = false;
+    m_isTalkKeyHeld = m_isModelTurn = false;
+    m_activity = Activity::None;
     m_screenContext.clear();
     m_waitingTexts.clear();
 }
@@ -136,31 +131,41 @@ QString GeminiLiveClient::socketCloseMessage(const WebSocket::End& end)
     return message;
 }
 
+bool GeminiLiveClient::changeSetupAfter(const WebSocket::End& end)
+{
+    if (!m_access.learnFrom(end, m_setup)) return false;
+    m_access.adapt(m_setup);
+    return true;
+}
+
 void GeminiLiveClient::sendAudio(const QByteArray& pcm16)
 {
+    const bool isFirst = m_activity == Activity::Silent;
+    if (isFirst) sendRealtimeInput("activityStart", Json::object());
     sendRealtimeInput("audio", inlineData(pcm16, "audio/pcm;rate=16000"));
+    if (!isFirst) return;
+    m_activity = Activity::Open;
+    sendWaitingTexts();
 }
 
 void GeminiLiveClient::setTalkKeyHeld(bool isHeld)
 {
     if (!managesActivity()) return;
     m_isTalkKeyHeld = isHeld;
-    sendWaitingTextsIfFree();
+    sendWaitingTexts();
 }
 
 void GeminiLiveClient::sendActivityStart()
 {
-    if (!managesActivity()) return;
-    m_isActivityOpen = true;
-    sendRealtimeInput("activityStart", Json::object());
-    sendWaitingTexts();
+    if (managesActivity()) m_activity = Activity::Silent;
 }
 
 void GeminiLiveClient::sendActivityEnd()
 {
     if (!managesActivity()) return;
-    m_isActivityOpen = false;
-    sendRealtimeInput("activityEnd", Json::object());
+    if (std::exchange(m_activity, Activity::None) == Activity::Open)
+        sendRealtimeInput("activityEnd", Json::object());
+    sendWaitingTexts();
 }
 
 void GeminiLiveClient::sendAudioStreamEnd()
@@ -177,35 +182,31 @@ void GeminiLiveClient::sendVideoFrame(const QByteArray& jpeg)
 
 void GeminiLiveClient::sendText(const QString& text)
 {
-    QString input = text.trimmed();
+    const QString input = text.trimmed();
     if (input.isEmpty()) return;
-    if (m_isActivityOpen) return sendRealtimeInput("text", toJson(input));
-    if (isScreenContext(input)) {
+    if (isScreenContext(input))
         m_screenContext = input;
-        return;
-    }
-    if (!m_screenContext.isEmpty())
-        input = std::exchange(m_screenContext, QString()) + "\n\n" + input;
-    m_waitingTexts += input;
-    sendWaitingTextsIfFree();
-}
-
-void GeminiLiveClient::sendWaitingTextsIfFree()
-{
-    if (!managesActivity()) return sendWaitingTexts();
-    // Where the model doesn't find out by itself when the user acts, it answers only activities.
-    // These interrupt it, which no status is worth.
-    if (m_waitingTexts.isEmpty() || m_isTalkKeyHeld
-        || (m_isModelTurn && std::ranges::all_of(m_waitingTexts, isStatus)))
-        return;
-    sendActivityStart();
-    sendActivityEnd();
+    else
+        m_waitingTexts += input;
+    sendWaitingTexts();
 }
 
 void GeminiLiveClient::sendWaitingTexts()
 {
-    for (const QString& text : std::exchange(m_waitingTexts, {}))
-        sendRealtimeInput("text", toJson(text));
+    if (m_activity == Activity::Silent || (m_activity == Activity::None && !isTextDue())) return;
+    QStringList texts{std::exchange(m_screenContext, {})};
+    texts += std::exchange(m_waitingTexts, {});
+    texts.removeAll(QString());
+    if (!texts.isEmpty()) sendRealtimeInput("text", toJson(texts.join("\n\n")));
+}
+
+// Outside of speech each text is answered by itself. So those that wait go as one, and a status
+// isn't worth an answer behind the running one if another follows.
+bool GeminiLiveClient::isTextDue() const
+{
+    const bool canWait =
+        managesActivity() && m_isModelTurn && std::ranges::all_of(m_waitingTexts, isStatus);
+    return !m_waitingTexts.isEmpty() && !m_isTalkKeyHeld && !canWait;
 }
 
 void GeminiLiveClient::sendRealtimeInput(const char* kind, Json value)
@@ -243,12 +244,18 @@ void GeminiLiveClient::handleServerMessage(const Json& message)
         if (const auto handle = nonEmptyText(*update, {"newHandle", "new_handle"}))
             tell().onSessionResumptionHandle(*handle);
     if (const Json* toolCall = objectValue(message, {"toolCall"})) {
-        m_isModelTurn = true;
+        beginModelTurn();
         tell().onModelProgress(GeminiLiveModelProgressKind::ModelTurn);
         handleToolCall(*toolCall);
     }
     if (const Json* content = objectValue(message, {"serverContent"}))
         handleServerContent(*content);
+}
+
+void GeminiLiveClient::beginModelTurn()
+{
+    m_isModelTurn = true;
+    m_access.noteAnswer(m_setup);
 }
 
 void GeminiLiveClient::handleServerContent(const Json& content)
@@ -266,7 +273,7 @@ void GeminiLiveClient::handleServerContent(const Json& content)
     const Json* found = objectValue(content, {"modelTurn"});
     const Json& turn = found ? *found : noTurn;
     const Json& parts = objectList(turn, "parts");
-    m_isModelTurn |= !parts.empty();
+    if (!parts.empty()) beginModelTurn();
     const bool isSearching = showsGrounding(content) || showsGrounding(turn)
         || std::ranges::any_of(parts, isCodeExecution);
     if (isSearching)
@@ -292,11 +299,12 @@ void GeminiLiveClient::handleTurnComplete(const Json& content)
         tell().onModelTurnComplete();
         if (isEmpty) tell().onModelTurnEmpty();
     }
-    sendWaitingTextsIfFree();
+    sendWaitingTexts();
 }
 
 void GeminiLiveClient::handleToolCall(const Json& toolCall)
 {
+    const GeminiLiveModel& model = GeminiLiveModel::named(m_setup.modelName);
     const Json& calls = objectList(toolCall, "functionCalls");
     const bool isPlanDrafted = std::ranges::any_of(calls, requestsPlanDrafting);
     Json responses = Json::array();
@@ -320,7 +328,7 @@ void GeminiLiveClient::handleToolCall(const Json& toolCall)
         if (const auto id = textValue(call, {"id"}); id && !id->isEmpty())
             entry["id"] = toJson(*id);
         if (const Json scheduling = schedulingOf(tool, response);
-            scheduling.is_string() && !GeminiLiveModel::named(m_setup.modelName).waitsForTools)
+            scheduling.is_string() && model.tools == GeminiLiveModel::Tools::TalksOn)
             entry["scheduling"] = scheduling;
         responses.push_back(entry);
     }

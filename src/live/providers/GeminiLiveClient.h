@@ -1,5 +1,7 @@
 #pragma once
 
+#include "GeminiLiveAccess.h"
+#include "GeminiLiveModel.h"
 #include "GeminiLiveTokenProvider.h"
 #include "LiveToolCalls.h"
 #include "RealtimeClient.h"
@@ -8,15 +10,17 @@
 class GeminiLiveClient : public RealtimeClient {
 public:
     GeminiLiveClient(QuillfernLiveClientSetup setup, GeminiLiveTokenProvider& tokenProvider,
-        const Settings& settings, Clock& clock)
+        GeminiLiveAccess& access, const Settings& settings, Clock& clock)
         : RealtimeClient(std::move(setup), clock)
         , m_tokenProvider(tokenProvider)
+        , m_access(access)
         , m_settings(settings)
     {
+        m_access.adapt(m_setup);
     }
     ~GeminiLiveClient() override { disconnect(); }
 
-    bool isWebSearchAvailable() const override;
+    bool isWebSearchAvailable() const override { return offersGoogleSearch(m_setup); }
     Json setupPayload() const override;
     void disconnect() final;
 
@@ -35,25 +39,31 @@ private:
     Task<WebSocket::Request> authorize(QString resumptionHandle, std::stop_token stop) override;
     Json setupMessage(const QString& resumptionHandle) override;
     QString socketCloseMessage(const WebSocket::End& end) override;
+    bool changeSetupAfter(const WebSocket::End& end) override;
 
     void handleServerMessage(const Json& message) override;
     void handleServerContent(const Json& content);
     void handleTurnComplete(const Json& content);
     void handleToolCall(const Json& toolCall);
 
-    void sendWaitingTextsIfFree();
+    void beginModelTurn();
     void sendWaitingTexts();
+    bool isTextDue() const;
     void sendRealtimeInput(const char* kind, Json value);
     // Dropped before the setup is confirmed.
     void sendClientPayload(const QByteArray& kind, const Json& payload);
 
     GeminiLiveTokenProvider& m_tokenProvider;
+    GeminiLiveAccess& m_access;
     const Settings& m_settings;
     RecentToolCalls m_recentToolCalls;
     bool m_isTalkKeyHeld = false;
-    bool m_isActivityOpen = false;
+    // Of the user's speech. The provider is told of its start with the first sound, and takes
+    // nothing else before that.
+    enum class Activity { None, Silent, Open };
+    Activity m_activity = Activity::None;
     bool m_isModelTurn = false; // something of it has come
-    QStringList m_waitingTexts; // for the next activity
+    QStringList m_waitingTexts; // while the user speaks or is about to
     QString m_screenContext; // goes with the next text, or the model might answer it alone
     std::optional<int> m_resumedPayloadCount; // of a resumed connection, up to the last one logged
 };

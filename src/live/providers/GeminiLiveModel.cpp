@@ -1,17 +1,24 @@
 #include "GeminiLiveModel.h"
 
+#include "QuillfernLiveClient.h"
+
 #include <algorithm>
 #include <iterator>
 
 const GeminiLiveModel& GeminiLiveModel::named(const QString& modelName)
 {
-    static constexpr GeminiLiveModel models[] = {
-        {"gemini-3.8-live", Thinking::Unset, true, true},
-        {"gemini-3.1-flash-live", Thinking::Level, true, true},
-        {"gemini-2.5-flash-live", Thinking::Budget, true, false},
+    static constexpr GeminiLiveModel older[] = {
+        {"gemini-2.5-flash-live", Thinking::Budget, true, Tools::TalksOn},
+        {"gemini-2", Thinking::Budget, false, Tools::TalksOn},
+        {"gemini-3.1-flash-live", Thinking::Level, true, Tools::Waits},
     };
-    static constexpr GeminiLiveModel other{"", Thinking::Budget, false, false};
-    const auto model = std::ranges::find_if(models,
+    static constexpr GeminiLiveModel newest{"", Thinking::Unset, true, Tools::WaitsWhenTold};
+    const auto model = std::ranges::find_if(older,
         [&](const GeminiLiveModel& model) { return modelName.startsWith(model.namePrefix); });
-    return model == std::end(models) ? other : *model;
+    return model == std::end(older) ? newest : *model;
+}
+
+bool offersGoogleSearch(const QuillfernLiveClientSetup& setup)
+{
+    return setup.maySearchWeb && GeminiLiveModel::named(setup.modelName).offersGoogleSearch;
 }

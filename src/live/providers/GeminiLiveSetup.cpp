@@ -51,6 +51,19 @@ Json generationConfig(
     return config;
 }
 
+const char* toolBehavior(GeminiLiveModel::Tools tools)
+{
+    switch (tools) {
+    case GeminiLiveModel::Tools::TalksOn:
+        return "NON_BLOCKING";
+    case GeminiLiveModel::Tools::Waits:
+        return nullptr; // it refuses to be told
+    case GeminiLiveModel::Tools::WaitsWhenTold:
+        return "BLOCKING";
+    }
+    Q_UNREACHABLE();
+}
+
 Json realtimeInputConfig(GeminiLiveActivityDetectionMode mode)
 {
     Json detection{{"disabled", true}};
@@ -80,11 +93,10 @@ void setPreferredVoiceName(const QString& name, Settings& settings)
 Json geminiLiveSetup(const QuillfernLiveClientSetup& setup, const QString& resumptionHandle,
     const Settings& settings, const QProcessEnvironment& environment)
 {
-    const GeminiLiveModel& model = GeminiLiveModel::named(setup.modelName);
     const Json instruction{{"text", toJson(systemInstructionText(setup))}};
-    Json tools =
-        Json::array({{{"functionDeclarations", functionDeclarations(!model.waitsForTools)}}});
-    if (model.offersGoogleSearch) tools.push_back({{"googleSearch", Json::object()}});
+    const char* const behavior = toolBehavior(GeminiLiveModel::named(setup.modelName).tools);
+    Json tools = Json::array({{{"functionDeclarations", functionDeclarations(behavior)}}});
+    if (offersGoogleSearch(setup)) tools.push_back({{"googleSearch", Json::object()}});
     Json resumption = Json::object();
     if (!resumptionHandle.isEmpty()) resumption["handle"] = toJson(resumptionHandle);
     return {{"setup",

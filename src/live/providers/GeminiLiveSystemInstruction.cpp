@@ -198,7 +198,7 @@ QString systemInstructionText(const QuillfernLiveClientSetup& setup)
     if (setup.activityDetectionMode == GeminiLiveActivityDetectionMode::ServerAutomatic)
         text += handsFreeTurnTaking;
     text += railsOf(setup.workflowID);
-    if (GeminiLiveModel::named(setup.modelName).offersGoogleSearch) text += searchFirst;
+    if (offersGoogleSearch(setup)) text += searchFirst;
     text += endOfSessionSupplement;
     text += toolUse;
     const QString context = setup.sessionContextText.trimmed();

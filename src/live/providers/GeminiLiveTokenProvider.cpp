@@ -41,9 +41,9 @@ Task<QString> GeminiLiveTokenProvider::credential(
 
 Task<HttpReply> GeminiLiveTokenProvider::fetchDirectToken(std::stop_token stop) const
 {
-    const QDateTime now = m_clock.now();
-    const Json body{{"uses", 1}, {"expireTime", toJson(now.addSecs(1800))},
-        {"newSessionExpireTime", toJson(now.addSecs(60))}};
+    // Resuming opens a connection, too, and this computer's clock may be slow.
+    const Json end = toJson(m_clock.now().addSecs(1800));
+    const Json body{{"uses", 1}, {"expireTime", end}, {"newSessionExpireTime", end}};
     co_return co_await m_service.backend.http.send(
         {.url = m_host.at("/v1alpha/auth_tokens"),
             .headers = {{"x-goog-api-key", m_host.key->toUtf8()},

@@ -20,7 +20,7 @@ std::unique_ptr<QuillfernLiveClient> LiveProviders::makeClient(
     switch (provider) {
     case QuillfernLiveProvider::Gemini:
         return std::make_unique<GeminiLiveClient>(
-            std::move(setup), m_geminiTokens, m_settings, m_clock);
+            std::move(setup), m_geminiTokens, m_geminiAccess, m_settings, m_clock);
     case QuillfernLiveProvider::OpenAIRealtime:
         return std::make_unique<OpenAIRealtimeClient>(
             std::move(setup), m_openAITokens, &m_webSearch, m_clock);

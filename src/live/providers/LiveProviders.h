@@ -19,6 +19,7 @@ private:
     const Settings& m_settings;
     Clock& m_clock;
     GeminiLiveTokenProvider m_geminiTokens;
+    GeminiLiveAccess m_geminiAccess;
     const OpenAIRealtimeTokenProvider m_openAITokens;
     const OpenAIRealtimeWebSearchClient m_webSearch;
 };

@@ -1,5 +1,8 @@
 #include "LiveToolResponses.h"
 
+#include "base/Localized.h"
+#include "base/Text.h"
+
 Json analysisStartedToolResponse()
 {
     return {{"result", "ok"}, {"status", "analysis_started"},
@@ -37,6 +40,16 @@ Json ignoredToolResponse(Unheard reason)
         : "Nothing was done: something newer cut this answer off. Call this again in your answer "
           "to that, unless it is no longer wanted.";
     return {{"result", "ignored"}, {"status", "model_output_ignored"}, {"note", note}};
+}
+
+Json cardToolResponse()
+{
+    return {{"result", "ok"},
+        {"note",
+            toJson(
+                fillFormat("The user finds the card on the bar under \"%@\", until the next card "
+                           "takes its place.",
+                    {localized("Now")}))}};
 }
 
 Json planToolResponse(const std::optional<QString>& planText)

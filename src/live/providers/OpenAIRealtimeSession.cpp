@@ -111,7 +111,7 @@ QString realtimeInstructions(const QuillfernLiveClientSetup& setup)
 
 Json realtimeTools()
 {
-    Json functions = functionDeclarations(false);
+    Json functions = functionDeclarations();
     for (Json& function : functions) function["type"] = "function";
     functions.push_back(Json::parse(webSearchTool));
     return functions;

@@ -14,9 +14,15 @@
 // A connection that was refused or lost, or an error that the provider reports.
 class QuillfernLiveClientError : public std::runtime_error {
 public:
-    explicit QuillfernLiveClientError(const QString& message) : runtime_error(message.toStdString())
+    // Whether the next connection may do better than this one.
+    enum class Next { SameSetup, OtherSetup };
+
+    explicit QuillfernLiveClientError(const QString& message, Next next = Next::SameSetup)
+        : runtime_error(message.toStdString())
+        , next(next)
     {
     }
+    const Next next;
 };
 
 // Hears what a client learns from its provider. It may disconnect the client in the middle of a
@@ -72,6 +78,7 @@ struct QuillfernLiveClientSetup {
     std::optional<GeminiLiveSessionWorkflowID> workflowID;
     GeminiLiveActivityDetectionMode activityDetectionMode =
         GeminiLiveActivityDetectionMode::ClientManaged;
+    bool maySearchWeb = true; // false where the provider refuses that
 };
 
 // One connection to a realtime model. Each connection has a client of its own, and ends with

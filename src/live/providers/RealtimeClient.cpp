@@ -8,9 +8,7 @@ Task<> RealtimeClient::connect(std::optional<QString> sessionResumptionHandle, s
 {
     disconnect();
     const auto connection = m_connection = std::make_shared<Connection>();
-    const QString handle = sessionResumptionHandle.value_or(QString());
-    connection->opening.start(
-        [this, handle](std::stop_token opening) { return open(handle, opening); });
+    startOpening(sessionResumptionHandle.value_or(QString()));
     // From here on the client may be gone.
     try {
         co_await connection->confirmation.result(stop);
@@ -21,6 +19,13 @@ Task<> RealtimeClient::connect(std::optional<QString> sessionResumptionHandle, s
     if (connection->isClosed) throw Cancelled{};
 }
 
+void RealtimeClient::startOpening(const QString& resumptionHandle)
+{
+    m_connection->opening.start([this, resumptionHandle](std::stop_token opening) {
+        return open(resumptionHandle, opening);
+    });
+}
+
 Task<> RealtimeClient::open(QString resumptionHandle, std::stop_token stop)
 {
     const Promise<bool> confirmation = m_connection->confirmation;
@@ -28,16 +33,24 @@ Task<> RealtimeClient::open(QString resumptionHandle, std::stop_token stop)
         const WebSocket::Request request = co_await authorize(resumptionHandle, stop);
         m_connection->socket = std::make_unique<WebSocket>(
             request, m_clock, [this](const QByteArray& data) { receive(data); },
-            [this](const WebSocket::End& end) {
-                const QString details = socketCloseMessage(end);
-                fail(end.wasReached ? details : unreachableServiceText());
-            });
+            [this, resumptionHandle](
+                const WebSocket::End& end) { handleEnd(end, resumptionHandle); });
         send(setupMessage(resumptionHandle));
     } catch (const std::exception&) {
         confirmation.fail(std::current_exception());
     } catch (const Cancelled&) {
         confirmation.fail(std::current_exception()); // the wait for the access token may end so
     }
+}
+
+void RealtimeClient::handleEnd(const WebSocket::End& end, const QString& resumptionHandle)
+{
+    const QString details = socketCloseMessage(end);
+    const bool isOther = changeSetupAfter(end);
+    if (isOther && !m_connection->confirmation.isSettled()) return startOpening(resumptionHandle);
+    using Next = QuillfernLiveClientError::Next;
+    fail(end.wasReached ? details : unreachableServiceText(),
+        isOther ? Next::OtherSetup : Next::SameSetup);
 }
 
 void RealtimeClient::disconnect()
@@ -79,9 +92,9 @@ void RealtimeClient::confirmSetup()
     m_connection->confirmation.resolve(true);
 }
 
-void RealtimeClient::fail(const QString& message)
+void RealtimeClient::fail(const QString& message, QuillfernLiveClientError::Next next)
 {
-    const QuillfernLiveClientError error(message);
+    const QuillfernLiveClientError error(message, next);
     m_connection->isConfirmed = false;
     m_connection->confirmation.fail(error);
     tell().onError(error);

@@ -25,6 +25,8 @@ protected:
     virtual Json setupMessage(const QString& resumptionHandle) = 0;
     virtual void handleServerMessage(const Json& message) = 0; // always an object
     virtual QString socketCloseMessage(const WebSocket::End& end) = 0;
+    // Whether the provider may accept another setup, which is used from then on.
+    virtual bool changeSetupAfter(const WebSocket::End&) { return false; }
 
     // Whether a text only tells what the user works in, so that the next one is understood.
     static bool isScreenContext(const QString& text)
@@ -39,14 +41,15 @@ protected:
     bool isSetupConfirmed() const { return m_connection && m_connection->isConfirmed; }
     void confirmSetup();
     // Ends a wait for the confirmation, too.
-    void fail(const QString& message);
+    void fail(const QString& message,
+        QuillfernLiveClientError::Next next = QuillfernLiveClientError::Next::SameSetup);
 
     void send(const Json& message);
     qint64 unsentBytes() const;
     // The listener, unless it has disconnected this client in the middle of a message.
     QuillfernLiveClientListener& tell() const;
 
-    const QuillfernLiveClientSetup m_setup;
+    QuillfernLiveClientSetup m_setup;
     Clock& m_clock;
 
 private:
@@ -60,7 +63,9 @@ private:
         TaskSlot opening;
     };
 
+    void startOpening(const QString& resumptionHandle);
     Task<> open(QString resumptionHandle, std::stop_token stop);
+    void handleEnd(const WebSocket::End& end, const QString& resumptionHandle);
     void receive(const QByteArray& data);
 
     std::shared_ptr<Connection> m_connection;

@@ -44,7 +44,8 @@ std::optional<DelegatedWork::Refusal> DelegatedWork::request(
     if (m_requestID)
         return Refusal{QString::fromUtf8(m_kind.shortName) + "_in_flight",
             fillFormat("%@ is already running. Tell the user you are still %@ and wait for that "
-                       "result.",
+                       "result. When it has come, call this again if their question is still "
+                       "open.",
                 {m_kind.work, m_kind.waiting})};
     if (m_lastStartedAt && m_lastStartedAt->msecsTo(m_clock.now()) < cooldown.count())
         return Refusal{"cooldown",

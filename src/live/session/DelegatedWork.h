@@ -26,6 +26,7 @@ public:
 
     // For whoever does the work. True when the talk still waits for it.
     bool finish(const QUuid& requestID);
+    bool isUnderWay() const { return m_requestID.has_value(); }
     bool isCurrent(const QUuid& requestID) const
     {
         return m_state.isActive() && m_requestID == requestID;

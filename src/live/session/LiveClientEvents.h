@@ -59,7 +59,9 @@ private:
     void onError(const QuillfernLiveClientError& error) override
     {
         m_opening.cancelStarterNudge();
-        m_conversation.loseConnection();
+        if (error.next == QuillfernLiveClientError::Next::OtherSetup) m_opening.noteRefusal();
+        using Loss = LiveConversation::Loss;
+        m_conversation.loseConnection(m_reconnect.isUnderWay() ? Loss::Announced : Loss::Sudden);
         m_reconnect.connectionLost(error);
     }
     void onAnswerFailed(const QString& reason) override

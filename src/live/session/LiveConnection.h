@@ -36,15 +36,18 @@ public:
         }
         throwIfLost();
     }
+    // One that only needs another setup is replaced once it is live.
     void throwIfLost() const
     {
-        if (m_firstError) std::rethrow_exception(m_firstError);
+        if (m_firstError && m_firstError->next == QuillfernLiveClientError::Next::SameSetup)
+            throw *m_firstError;
     }
 
     // The listener learns what is still of interest, and may answer it by letting go of this.
     void goLive(QuillfernLiveClientListener& listener)
     {
         m_client->setListener(listener);
+        if (m_firstError) return listener.onError(*m_firstError);
         if (m_resumptionHandle) listener.onSessionResumptionHandle(*m_resumptionHandle);
         if (m_goAway) listener.onGoAway(m_goAway->secondsLeft);
     }
@@ -58,7 +61,7 @@ private:
 
     void onError(const QuillfernLiveClientError& error) override
     {
-        if (!m_firstError) m_firstError = std::make_exception_ptr(error);
+        if (!m_firstError) m_firstError.emplace(error);
     }
     void onGoAway(std::optional<double> secondsLeft) override { m_goAway = {secondsLeft}; }
     void onSessionResumptionHandle(const QString& handle) override { m_resumptionHandle = handle; }
@@ -68,7 +71,7 @@ private:
     };
 
     std::unique_ptr<QuillfernLiveClient> m_client;
-    std::exception_ptr m_firstError;
+    std::optional<QuillfernLiveClientError> m_firstError;
     std::optional<GoAway> m_goAway;
     std::optional<QString> m_resumptionHandle;
 };

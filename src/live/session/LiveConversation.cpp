@@ -51,14 +51,39 @@ void LiveConversation::beginConnection(QuillfernLiveClient* client)
     m_transcripts.endModelText();
 }
 
-bool LiveConversation::needsConnection() const
+void LiveConversation::loseConnection(Loss loss)
+{
+    m_isAnswerMissing |= loss == Loss::Sudden && isQuestionOpen();
+    m_speech.loseConnection();
+}
+
+bool LiveConversation::isAnswerAwaited() const
 {
     const Phase phase = m_state.interactionPhase();
     // Behind the end of a turn only work that goes on elsewhere is waited for.
-    const bool isAnswerAwaited = m_turn.requestedAnswer || m_thinkingIndicator.isPending()
+    return m_turn.requestedAnswer || m_thinkingIndicator.isPending()
         || (!m_turn.isOver && (phase == Phase::Thinking || phase == Phase::Searching));
+}
+
+bool LiveConversation::isQuestionOpen() const
+{
+    if (m_turn.requestedAnswer && m_turn.requestedAnswer != Answer::ReceivingResponse) return true;
+    if (!isAnswerAwaited() || m_turn.isOutputActive || m_turn.hasShown) return false;
+    const auto& last = m_state.fullSessionTranscript().lastEntry;
+    return m_heard.areAwaited() || (last && last->speaker == Speaker::User);
+}
+
+void LiveConversation::tellOfMissingAnswer()
+{
+    // Nobody misses the invitation to speak.
+    if (m_isWorthKeeping && !isAnswerAwaited())
+        handleAnswerFailure(localized("No answer came. Try again."));
+}
+
+bool LiveConversation::needsConnection() const
+{
     return m_speech.hasConnection()
-        && (areWordsAwaited() || isAnswerAwaited || m_turn.isRunning || m_turn.isWorkGoingOn
+        && (areWordsAwaited() || isAnswerAwaited() || m_turn.isRunning || m_turn.isWorkGoingOn
             || m_afterAnswer.isPending());
 }
 
@@ -66,6 +91,7 @@ void LiveConversation::end()
 {
     beginConnection(nullptr);
     m_speech.forgetKept();
+    m_isAnswerMissing = false;
     m_microphoneLoss.cancel();
     m_voice.reset();
 }
@@ -459,7 +485,7 @@ bool LiveConversation::handleModelTurnComplete()
     endOutput();
     m_turn.isOver = true;
     m_afterAnswer.schedule(1s);
-    m_turn.isSearchExpected = m_turn.isWorkGoingOn = false;
+    m_turn.isSearchExpected = m_turn.isWorkGoingOn = m_turn.hasShown = false;
     m_heard.endAnswer();
     m_voice.forgetInterruption();
     m_transcripts.endModelText();

@@ -37,7 +37,11 @@ public:
     // A new connection starts with no turn running and nothing suppressed.
     void beginConnection(QuillfernLiveClient* client);
     // Until the next one, what is said is kept.
-    void loseConnection() { m_speech.loseConnection(); }
+    enum class Loss { Announced, Sudden };
+    void loseConnection(Loss loss = Loss::Announced);
+    // Whether a sudden loss has cut off a question to which nothing had been said yet.
+    bool takeMissingAnswer() { return std::exchange(m_isAnswerMissing, false); }
+    void tellOfMissingAnswer();
     // To the new connection.
     void sendKeptSpeech() { m_speech.sendKept(); }
     // Ends the talk and everything that waits.
@@ -75,6 +79,7 @@ public:
     // Whether that is for a pause, not for something newer.
     bool isAtRest() const { return m_state.isLivePaused() || m_isScreenLocked; }
     bool acceptOutput();
+    void noteShownOutput() { m_turn.hasShown = true; }
     void returnToListeningAfterNonSpokenOutput();
 
     // Events of the current client
@@ -107,6 +112,7 @@ private:
         QuillfernLiveClient* client = nullptr;
         bool isRunning = false; // the model has shown that it works on an answer
         bool isOutputActive = false; // and has begun to speak
+        bool hasShown = false; // or has shown something
         bool isOutputSuppressed = false; // the rest of the current answer
         bool isOver = false; // what still comes of its transcript is only text
         bool isWorkGoingOn = false; // between two parts of an answer
@@ -131,6 +137,8 @@ private:
     void stopVoice();
     void cancelThinkingTimers();
     bool awaitsRequestedAnswerAfterTurn();
+    bool isAnswerAwaited() const;
+    bool isQuestionOpen() const;
     void showWaiting();
     void giveUpWaiting();
 
@@ -142,6 +150,7 @@ private:
 
     bool m_isScreenLocked = false;
     bool m_isWorthKeeping = false;
+    bool m_isAnswerMissing = false;
     LiveTranscripts m_transcripts;
     HeardWords m_heard;
     OutgoingSpeech m_speech;

@@ -30,6 +30,7 @@ public:
     // These wait and reconnect, unless that is under way already.
     void connectionLost(const QuillfernLiveClientError& error);
     void connectionEnding(std::optional<double> secondsLeft);
+    bool isUnderWay() const { return m_waiting.isPending() || m_reconnect.isRunning(); }
     // Without a delay, and uncounted; for developers.
     void forceReconnect(const QString& source, const LiveConnection* connection);
 
@@ -39,7 +40,6 @@ public:
     void reset();
 
 private:
-    bool isUnderWay() const { return m_waiting.isPending() || m_reconnect.isRunning(); }
     void schedule(std::chrono::milliseconds delay, std::exception_ptr error);
     Task<> reconnect(std::stop_token stop);
     Task<std::exception_ptr> failureOfConnecting(

@@ -195,7 +195,7 @@ void LiveSessionManager::beginLiveConnection()
             && m_state.isMicrophoneMuted())); // else the talk key is still held
     m_screen.requestFrame();
     m_connection->goLive(m_events);
-    if (!m_connection) return;
+    if (!m_conversation.hasConnection()) return; // what is kept waits for the next one
     m_screenAnalysis.sendKept();
     m_deepThinking.sendKept();
     m_conversation.sendKeptSpeech(); // last, or a result would cut off its answer
@@ -236,6 +236,11 @@ void LiveSessionManager::completeReconnect(bool isResumed)
         qPrintable(titleText(m_state.liveProvider())), isResumed ? "resume" : "fresh",
         qPrintable(m_usage.sessionID().value_or("nil")), qPrintable(m_connection->id));
     beginLiveConnection();
+    if (!m_conversation.hasConnection()) return; // there will be another one
+    if (m_conversation.takeMissingAnswer() && !m_screenAnalysis.isUnderWay()
+        && !m_deepThinking.isUnderWay())
+        m_conversation.tellOfMissingAnswer();
+    m_opening.resume();
 }
 
 void LiveSessionManager::endSessionAfterReconnectExhaustion(std::exception_ptr reason)

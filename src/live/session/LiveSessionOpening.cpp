@@ -27,15 +27,29 @@ void LiveSessionOpening::scheduleGuideStart(bool hasSetupContext)
 {
     m_guideStart.cancel();
     m_scheduledGuide = m_settings.instructions().guide;
-    if (hasSetupContext && m_scheduledGuide && !m_scheduledGuide->isFinished)
-        m_guideStart.schedule(900ms);
+    if (!hasSetupContext || (m_scheduledGuide && m_scheduledGuide->isFinished))
+        m_scheduledGuide = std::nullopt;
+    if (m_scheduledGuide) m_guideStart.schedule(900ms);
+}
+
+void LiveSessionOpening::noteRefusal()
+{
+    m_hasNudged = false;
+    m_wasRefused = true;
+}
+
+void LiveSessionOpening::resume()
+{
+    if (!std::exchange(m_wasRefused, false)) return;
+    if (m_scheduledGuide) m_guideStart.schedule(900ms);
+    scheduleStarterNudge();
 }
 
 void LiveSessionOpening::sendGuideStartRequest()
 {
     // The user may have been quicker, or changed the instructions.
     if (m_state.interactionPhase() != GeminiLiveInteractionPhase::Listening
-        || !m_state.isConnected() || m_settings.instructions().guide != m_scheduledGuide
+        || !m_conversation.hasConnection() || m_settings.instructions().guide != m_scheduledGuide
         || m_settings.hasUnappliedChanges() || hasUserInteractedThisSession())
         return;
     if (m_conversation.areWordsAwaited()) return m_guideStart.schedule(waitForWords);
@@ -43,6 +57,7 @@ void LiveSessionOpening::sendGuideStartRequest()
     m_conversation.beginRequest(RunningAnswer::Leave);
     m_companion.onUsageEvent(
         "project_template_guide_started", *currentTemplateAnalyticsProperties());
+    m_conversation.sendCurrentScreenContext("guide start"); // a picture comes along
     m_conversation.client()->sendText(
         guideStartRequestText(m_scheduledGuide->name, m_scheduledGuide->slug, context));
 }
@@ -58,7 +73,7 @@ void LiveSessionOpening::sendStarterNudge()
     if (!mayNudgeNow() || m_state.interactionPhase() != GeminiLiveInteractionPhase::Listening)
         return;
     if (m_conversation.areWordsAwaited()) return m_starterNudge.schedule(waitForWords);
-    m_mayNudge = false;
+    m_hasNudged = true;
     m_conversation.beginRequest(RunningAnswer::Leave, GeminiLiveInteractionPhase::Thinking);
     const bool isPushToTalk = m_state.listeningMode() == GeminiLiveListeningMode::PushToTalk;
     const WayToAnswer way = !m_state.hasMicrophone() ? WayToAnswer::Typing
@@ -72,8 +87,8 @@ bool LiveSessionOpening::mayNudgeNow() const
 {
     const bool isDeaf = m_state.listeningMode() == GeminiLiveListeningMode::HandsFree
         && m_state.isMicrophoneMuted();
-    return m_mayNudge && !m_guideStart.isPending() && m_state.isConnected() && !isDeaf
-        && !hasUserInteractedThisSession();
+    return m_mayNudge && !m_hasNudged && !m_guideStart.isPending() && m_conversation.hasConnection()
+        && !isDeaf && !hasUserInteractedThisSession();
 }
 
 bool LiveSessionOpening::hasUserInteractedThisSession() const

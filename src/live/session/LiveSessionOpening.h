@@ -12,10 +12,18 @@ public:
         const LiveNativeContext& context, const LiveUsageTracker& usage, Clock& clock);
 
     enum class StarterNudge { Allowed, Suppressed };
-    void beginSession(StarterNudge nudge) { m_mayNudge = nudge == StarterNudge::Allowed; }
+    void beginSession(StarterNudge nudge)
+    {
+        m_mayNudge = nudge == StarterNudge::Allowed;
+        m_hasNudged = m_wasRefused = false;
+    }
 
     void scheduleGuideStart(bool hasSetupContext);
     void scheduleStarterNudge();
+    // The connection was refused so late that the model has said nothing: it is to begin again on
+    // the next one.
+    void noteRefusal();
+    void resume();
     void cancelGuideStart() { m_guideStart.cancel(); }
     void cancelStarterNudge() { m_starterNudge.cancel(); }
     void cancel() { cancelGuideStart(), cancelStarterNudge(); }
@@ -36,6 +44,8 @@ private:
     const LiveNativeContext& m_context;
     const LiveUsageTracker& m_usage;
     bool m_mayNudge = true; // once a session
+    bool m_hasNudged = false;
+    bool m_wasRefused = false;
     std::optional<SessionInstructions::Guide> m_scheduledGuide;
     DelayedAction m_guideStart;
     DelayedAction m_starterNudge;

@@ -1,9 +1,11 @@
 #include "LiveSetupText.h"
 
 #include "SetupContext.h"
+#include "base/Text.h"
 
 namespace {
 const QString blankLine = "\n\n";
+constexpr qsizetype continuityCharacters = 6000; // of the talk, its end
 }
 
 QuillfernLiveClientSetup LiveSetupText::beginSession()
@@ -21,9 +23,12 @@ void LiveSetupText::returnPrefix()
 QuillfernLiveClientSetup LiveSetupText::forReplacement(Replacement replacement) const
 {
     QStringList parts;
-    if (replacement == Replacement::Fresh)
-        parts << textAfter(oneTimeOpeningPrefix)
-              << reconnectContinuityText(m_context.currentState());
+    if (replacement == Replacement::Fresh) {
+        LiveNativeState state = m_context.currentState();
+        state.transcript = recentTranscriptPromptText(
+            lastCharacters(m_context.sessionTranscriptText(), continuityCharacters));
+        parts << textAfter(oneTimeOpeningPrefix) << reconnectContinuityText(state);
+    }
     parts.removeAll(QString());
     auto result = setup(parts.join(blankLine));
     if (replacement == Replacement::Resumed) result.workflowID = std::nullopt;

@@ -27,12 +27,15 @@ Json LiveTools::ignored() const
 Json LiveTools::take(const LiveDirective& directive)
 {
     if (!m_conversation.acceptOutput()) return ignored();
+    m_conversation.noteShownOutput();
     const auto* plan = std::get_if<GeminiLiveTodoPlanDirective>(&directive);
     if (std::holds_alternative<GeminiLiveAdaptiveBarQuickActionsDirective>(directive))
         m_conversation.returnToListeningAfterNonSpokenOutput();
     if (!plan || !plan->plan) {
         m_display.show(directive);
-        return {};
+        const auto* card = std::get_if<GeminiQuillfernDirective>(&directive);
+        return card && card->shouldShowPanel && card->hasVisibleContent() ? cardToolResponse()
+                                                                          : Json();
     }
     m_conversation.keepTalk();
     if (m_work.deepThinking.hasJustWrittenPlan() || isNewPlanOnItsWay())

@@ -6,8 +6,9 @@
 const LiveProviderTraits& traitsOf(QuillfernLiveProvider provider)
 {
     static constexpr LiveProviderTraits gemini{.titleText = localizable("Gemini Live"),
-        .modelTitleText = localizable("Gemini Live 3.1"),
-        .modelName = "gemini-3.1-flash-live-preview",
+        .modelTitleText = localizable("Gemini Live 3.8"),
+        .modelName = "gemini-3.8-live",
+        .nextModelName = "gemini-4-live",
         .keyVariable = "GEMINI_API_KEY",
         .modelVariable = "GEMINI_LIVE_MODEL",
         .thinkingLevelVariable = "GEMINI_LIVE_THINKING_LEVEL",
@@ -18,6 +19,7 @@ const LiveProviderTraits& traitsOf(QuillfernLiveProvider provider)
     static constexpr LiveProviderTraits openAIRealtime{.titleText = localizable("GPT Realtime"),
         .modelTitleText = localizable("GPT Realtime 2"),
         .modelName = "gpt-realtime-2",
+        .nextModelName = nullptr,
         .keyVariable = "OPENAI_API_KEY",
         .modelVariable = "OPENAI_REALTIME_MODEL",
         .thinkingLevelVariable = nullptr,

@@ -17,6 +17,7 @@ struct LiveProviderTraits {
     const char* titleText;
     const char* modelTitleText;
     const char* modelName; // unless the environment names another
+    const char* nextModelName; // once the provider has switched that one off; null for none
     const char* keyVariable; // for the user's own key
     const char* modelVariable;
     const char* thinkingLevelVariable; // null where the level can't be chosen

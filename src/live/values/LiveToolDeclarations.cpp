@@ -376,10 +376,10 @@ constexpr auto declarations = R"json(
 
 }
 
-Json functionDeclarations(bool nonBlocking)
+Json functionDeclarations(const char* behavior)
 {
     Json tools = Json::parse(declarations);
-    if (nonBlocking)
-        for (Json& tool : tools) tool["behavior"] = "NON_BLOCKING";
+    if (behavior)
+        for (Json& tool : tools) tool["behavior"] = behavior;
     return tools;
 }

@@ -119,7 +119,7 @@ TEST_F(CredentialsTest, ComeFromTheProviderForTheUsersOwnKey)
     EXPECT_EQ(peer.requests[0].header("Authorization"), "");
     EXPECT_EQ(peer.requests[0].body,
         R"({"uses":1,"expireTime":"2026-03-01T12:30:00Z",)"
-        R"("newSessionExpireTime":"2026-03-01T12:01:00Z"})");
+        R"("newSessionExpireTime":"2026-03-01T12:30:00Z"})");
     EXPECT_EQ(peer.requests[1].path, "/v1/realtime/client_secrets");
     EXPECT_EQ(peer.requests[1].header("Authorization"), "Bearer key");
     EXPECT_EQ(peer.requests[1].header("OpenAI-Safety-Identifier"),

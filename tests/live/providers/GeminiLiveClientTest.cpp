@@ -73,7 +73,7 @@ TEST_F(GeminiLiveClientTest, SendsEachInputAsAMessageOfItsOwn)
 
     connect(pushToTalk);
     sendAll();
-    EXPECT_EQ(takeSent(), std::vector<Json>({start, audio, end, video, start, text, end}));
+    EXPECT_EQ(takeSent(), std::vector<Json>({start, audio, end, video, text}));
     connect(handsFree);
     sendAll();
     EXPECT_EQ(takeSent(),
@@ -95,18 +95,19 @@ TEST_F(GeminiLiveClientTest, TellsOfTheScreenWithTheTextThatFollowsOrWhileTheUse
     connect(pushToTalk);
     client->sendText(screen);
     client->sendText("hello");
-    EXPECT_EQ(sentInputs(), Events({"activityStart", both, "activityEnd"}));
+    EXPECT_EQ(sentInputs(), Events({both}));
     client->sendActivityStart();
     client->sendText(screen);
+    client->sendAudio("pcm");
     client->sendText("hello");
     client->sendActivityEnd();
-    EXPECT_EQ(
-        sentInputs(), Events({"activityStart", screen.toStdString(), "hello", "activityEnd"}));
+    EXPECT_EQ(sentInputs(),
+        Events({"activityStart", "audio", screen.toStdString(), "hello", "activityEnd"}));
 
     client->sendText(screen);
     client->forgetScreen(); // the user has hidden the application
     client->sendText("hello");
-    EXPECT_EQ(sentInputs(), Events({"activityStart", "hello", "activityEnd"}));
+    EXPECT_EQ(sentInputs(), Events({"hello"}));
 }
 
 TEST_F(GeminiLiveClientTest, IsReadyForAFrameOnceTheLineHasTakenTheLast)
@@ -119,13 +120,37 @@ TEST_F(GeminiLiveClientTest, IsReadyForAFrameOnceTheLineHasTakenTheLast)
     EXPECT_TRUE(waitUntil([this] { return client->isReadyForVideoFrame(); }));
 }
 
-TEST_F(GeminiLiveClientTest, DoesNotInterruptTheModelForAStatus)
+TEST_F(GeminiLiveClientTest, AsksForNothingWhileTheTalkKeyIsHeld)
+{
+    connect(pushToTalk);
+    client->setTalkKeyHeld(true);
+    client->sendText("one");
+    client->sendText("two");
+    client->sendActivityStart();
+    client->sendText("three");
+    EXPECT_EQ(sentInputs(), Events()) << "speech begins with its sound";
+    client->sendAudio("pcm");
+    client->sendAudio("pcm");
+    client->setTalkKeyHeld(false);
+    client->sendActivityEnd();
+    EXPECT_EQ(sentInputs(),
+        Events({"activityStart", "audio", "one\n\ntwo\n\nthree", "audio", "activityEnd"}));
+
+    client->setTalkKeyHeld(true);
+    client->sendActivityStart(); // nothing is said
+    client->sendText("one");
+    client->sendText("two");
+    client->setTalkKeyHeld(false);
+    client->sendActivityEnd();
+    EXPECT_EQ(sentInputs(), Events({"one\n\ntwo"}));
+}
+
+TEST_F(GeminiLiveClientTest, KeepsAStatusUntilTheModelHasSpoken)
 {
     const QString status = "[quillfern delegated screen analysis status]\nIt failed";
-    const Events asActivity{"activityStart", status.toStdString(), "activityEnd"};
     connect(pushToTalk);
     client->sendText(status);
-    EXPECT_EQ(sentInputs(), asActivity);
+    EXPECT_EQ(sentInputs(), Events{status.toStdString()});
 
     const auto say = [this](const char* content) {
         const auto count = listener.events.size();
@@ -134,10 +159,85 @@ TEST_F(GeminiLiveClientTest, DoesNotInterruptTheModelForAStatus)
     };
     say(R"({"serverContent":{"modelTurn":{"parts":[{"text":"Well"}]}}})");
     client->sendText(status);
+    client->sendText(status);
     say(R"({"serverContent":{"generationComplete":true}})");
     EXPECT_EQ(sentInputs(), Events()) << "its voice is still heard";
     say(R"({"serverContent":{"turnComplete":true}})");
-    EXPECT_EQ(sentInputs(), asActivity);
+    EXPECT_EQ(sentInputs(), Events{(status + "\n\n" + status).toStdString()});
+}
+
+// Which model was asked, and whether it was offered a search.
+std::string askedFor(const Json& setup)
+{
+    return setup["setup"]["model"].get<std::string>()
+        + (setup["setup"]["tools"].size() == 2 ? " with search" : "");
+}
+
+class GeminiLiveAccessTest : public GeminiLiveClientTest {
+protected:
+    // The setups of a connection whose first ones are refused, and what came of it.
+    Events connectRefused(int refusals, int code, const char* reason)
+    {
+        client = peer.providers.makeClient(
+            QuillfernLiveProvider::Gemini, {.modelName = "gemini-3.8-live"});
+        client->setListener(listener);
+        const auto connecting = startConnecting();
+        Events asked;
+        for (int refused = 0; connecting->outcome.empty(); ++refused) {
+            if (!waitUntil([&] { return !peer.received.empty() || !connecting->outcome.empty(); }))
+                break;
+            if (peer.received.empty()) break;
+            asked.push_back(askedFor(std::exchange(peer.received, {}).front()));
+            if (refused < refusals)
+                peer.sockets.back()->close(QWebSocketProtocol::CloseCode(code), reason);
+            else
+                peer.confirmSetup();
+        }
+        asked.push_back(connecting->outcome == "connected" ? "connected" : "refused");
+        return asked;
+    }
+
+    static constexpr auto quota =
+        "You exceeded your current quota, please check your plan and billing details.";
+    const std::string searching = "models/gemini-3.8-live with search";
+    const std::string plain = "models/gemini-3.8-live";
+};
+
+TEST_F(GeminiLiveAccessTest, SearchesNoMoreWithAKeyThatMayNot)
+{
+    EXPECT_EQ(connectRefused(1, 1011, quota), Events({searching, plain, "connected"}));
+    EXPECT_FALSE(client->isWebSearchAvailable());
+    EXPECT_EQ(connectRefused(0, 0, ""), Events({plain, "connected"}));
+    EXPECT_EQ(connectRefused(1, 1011, quota), Events({plain, "refused"}));
+    EXPECT_EQ(connectRefused(2, 1011, quota), Events({searching, plain, "refused"}))
+        << "the quota is used up, with or without a search";
+    EXPECT_EQ(connectRefused(0, 0, ""), Events({searching, "connected"}));
+    EXPECT_EQ(connectRefused(1, 1011, "busy"), Events({searching, "refused"}));
+}
+
+TEST_F(GeminiLiveAccessTest, LearnsOfARefusalBehindTheConfirmationForTheNextConnection)
+{
+    connectRefused(0, 0, "");
+    peer.sockets.back()->close(QWebSocketProtocol::CloseCodeBadOperation, quota);
+    ASSERT_TRUE(waitUntil([this] { return !listener.events.empty(); }));
+    EXPECT_EQ(connectRefused(0, 0, ""), Events({plain, "connected"}));
+}
+
+TEST_F(GeminiLiveAccessTest, BlamesNoSearchOnceItWasAnswered)
+{
+    connectRefused(0, 0, "");
+    hear(Json::parse(R"({"serverContent":{"modelTurn":{"parts":[{"text":"Well"}]}}})"));
+    EXPECT_EQ(connectRefused(1, 1011, quota), Events({searching, "refused"}));
+    EXPECT_EQ(connectRefused(0, 0, ""), Events({searching, "connected"}));
+}
+
+TEST_F(GeminiLiveAccessTest, AsksTheNextModelWhereItsOwnIsGone)
+{
+    const char* const gone = "models/gemini-3.8-live is not found for API version v1alpha, or is "
+                             "not supported for bidiGenerateContent";
+    const std::string next = "models/gemini-4-live with search";
+    EXPECT_EQ(connectRefused(1, 1008, gone), Events({searching, next, "connected"}));
+    EXPECT_EQ(connectRefused(1, 1008, gone), Events({next, "refused"}));
 }
 
 TEST_F(GeminiLiveClientTest, DropsWhatComesBeforeTheConfirmationAndAfterAnError)
@@ -149,7 +249,7 @@ TEST_F(GeminiLiveClientTest, DropsWhatComesBeforeTheConfirmationAndAfterAnError)
     peer.confirmSetup();
     ASSERT_TRUE(waitUntil([&] { return !connecting->outcome.empty(); }));
     client->sendText("first");
-    ASSERT_EQ(takeSent().size(), 4); // with the setup and the bounds of the activity
+    ASSERT_EQ(takeSent().size(), 2); // with the setup
 
     client->setListener(listener);
     hear({{"error", {{"message", "over"}}}});
@@ -246,7 +346,7 @@ TEST(GeminiLiveUsage, SplitsTokensAndCountsSearches)
 
 TEST_F(GeminiLiveClientTest, AnswersEveryToolCall)
 {
-    connect(pushToTalk);
+    connect(pushToTalk, "gemini-2.5-flash-live"); // the newer ones take no hint when to speak
     const Json challenge = Json::parse(R"({"title":"Launch","totalDays":7,"milestones":[
         {"milestoneNumber":1,"title":"One","summary":"s","dayStart":1,"dayEnd":7}]})");
     EXPECT_EQ(
@@ -281,7 +381,7 @@ TEST_F(GeminiLiveClientTest, AnswersEveryToolCall)
 
 TEST_F(GeminiLiveClientTest, AnswersWithoutAReceiver)
 {
-    connect(pushToTalk);
+    connect(pushToTalk, "gemini-2.5-flash-live");
     client->removeAllCallbacks();
     EXPECT_EQ(answersTo({call("analyze_screen_in_detail", {{"question", "What?"}}),
                   call("think_in_detail", {{"question", "Why?"}}),
@@ -292,7 +392,7 @@ TEST_F(GeminiLiveClientTest, AnswersWithoutAReceiver)
 
 TEST_F(GeminiLiveClientTest, ADraftedPlanSupersedesThinking)
 {
-    connect(pushToTalk);
+    connect(pushToTalk, "gemini-2.5-flash-live");
     const Json thinking = call("think_in_detail", {{"question", "Why?"}});
     EXPECT_EQ(answersTo({thinking, call("draft_or_update_plan", {{"question", "Plan"}})}),
         Events({"- think_in_detail error -", "- draft_or_update_plan ok INTERRUPT"}));

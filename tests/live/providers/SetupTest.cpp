@@ -32,21 +32,22 @@ TEST(GeminiLiveSystemInstruction, IsPutTogetherFromItsParagraphs)
     const auto length = [](const QuillfernLiveClientSetup& setup) {
         return systemInstructionText(setup).size();
     };
-    const qsizetype whole = 3525 + 187 + 783 + 684 + 4398;
+    const qsizetype whole = 3572 + 187 + 783 + 684 + 4398;
     EXPECT_EQ(length({.modelName = "gemini-3.1-flash-live-preview"}), whole);
     EXPECT_EQ(length({.modelName = "gemini-2.5-flash-live"}), whole);
     const qsizetype basic = whole - 783;
-    EXPECT_EQ(length({.modelName = "Gemini-3.1-flash-live"}), basic);
+    EXPECT_EQ(length({.modelName = "gemini-2"}), basic);
+    EXPECT_EQ(length({.maySearchWeb = false}), basic);
     EXPECT_EQ(
         length({.responseLanguage = GeminiResolvedResponseLanguage::TraditionalChineseTaiwan}),
-        basic - 187 + 651);
-    EXPECT_EQ(length({.activityDetectionMode = handsFree}), basic + 460);
-    EXPECT_EQ(length({.workflowID = Workflow::LocalSetup}), basic);
-    EXPECT_EQ(length({.workflowID = Workflow::WeeklyProductVideo}), basic + 724);
-    EXPECT_EQ(length({.workflowID = Workflow::SystemDesignInterview}), basic + 2305);
-    EXPECT_EQ(length({.sessionContextText = " \n"}), basic);
+        whole - 187 + 651);
+    EXPECT_EQ(length({.activityDetectionMode = handsFree}), whole + 460);
+    EXPECT_EQ(length({.workflowID = Workflow::LocalSetup}), whole);
+    EXPECT_EQ(length({.workflowID = Workflow::WeeklyProductVideo}), whole + 724);
+    EXPECT_EQ(length({.workflowID = Workflow::SystemDesignInterview}), whole + 2305);
+    EXPECT_EQ(length({.sessionContextText = " \n"}), whole);
     const QString withContext = systemInstructionText({.sessionContextText = " word\n"});
-    EXPECT_EQ(withContext.size(), basic + 113 + 103 + 81 + 1 + 118 + 204 + 98 + 4 + 19);
+    EXPECT_EQ(withContext.size(), whole + 113 + 103 + 81 + 1 + 118 + 204 + 98 + 4 + 19);
     EXPECT_TRUE(withContext.endsWith("\n\n<session_context>\nword\n</session_context>"));
 }
 
@@ -74,15 +75,14 @@ TEST(LiveTexts, StayToTheLetter)
             + geminiText(Workflow::SystemDesignInterview,
                 GeminiResolvedResponseLanguage::TraditionalChineseTaiwan))
                 .toUtf8()),
-        "73f5aa70f91664b2d8b0a6fcff88304f2bcaa11c");
+        "e0559ca4f260fcbb79a227fa70d4a78be4352574");
     QString openAIText;
     for (const Workflow workflow : {Workflow::WeeklyProductVideo, Workflow::SystemDesignInterview})
         openAIText += fromJson<QString>(buildRealtimeSessionUpdate({.sessionContextText = "X",
             .workflowID = workflow,
             .activityDetectionMode = handsFree})["session"]["instructions"]);
-    EXPECT_EQ(digest(openAIText.toUtf8()), "4a2f0d18c7a4fd3dfc90a253241147b091cade8d");
-    EXPECT_EQ(
-        digest(jsonText(functionDeclarations(false))), "be988b66e6d6761a17c0ecac43795d644e76c8a9");
+    EXPECT_EQ(digest(openAIText.toUtf8()), "450f28eade9de45fe0e52a844aad6529c977c859");
+    EXPECT_EQ(digest(jsonText(functionDeclarations())), "be988b66e6d6761a17c0ecac43795d644e76c8a9");
 }
 
 TEST(LiveToolDeclarations, DeclareEveryTool)
@@ -97,29 +97,24 @@ TEST(LiveToolDeclarations, DeclareEveryTool)
     EXPECT_EQ(declared.join(' ').toStdString(), known.join(' ').toStdString());
 }
 
-TEST(LiveToolDeclarations, BlockUnlessToldNotTo)
-{
-    for (const Json& tool : functionDeclarations(false)) EXPECT_FALSE(tool.contains("behavior"));
-    for (const Json& tool : functionDeclarations(true)) EXPECT_EQ(tool["behavior"], "NON_BLOCKING");
-}
-
 TEST(GeminiLiveSetup, FollowsTheModel)
 {
     const auto summary = [](const char* model) {
         Json setup = geminiLiveSetup({.modelName = model}, "", Settings())["setup"];
         return setup["model"].get<std::string>() + " "
             + setup["generationConfig"]["thinkingConfig"].dump() + " "
-            + (setup["tools"][0]["functionDeclarations"][0].contains("behavior") ? "goes on "
-                                                                                 : "waits ")
+            + setup["tools"][0]["functionDeclarations"].back().value("behavior", "-") + " "
             + (setup["tools"].size() == 2 ? setup["tools"][1].dump() : "");
     };
     EXPECT_EQ(summary("gemini-3.1-flash-live-x"),
-        R"(models/gemini-3.1-flash-live-x {"thinkingLevel":"medium"} waits {"googleSearch":{}})");
-    EXPECT_EQ(
-        summary("gemini-3.8-live"), R"(models/gemini-3.8-live null waits {"googleSearch":{}})");
+        R"(models/gemini-3.1-flash-live-x {"thinkingLevel":"medium"} - {"googleSearch":{}})");
+    for (const std::string newer : {"gemini-3.8-live", "gemini-4-live", "other"})
+        EXPECT_EQ(
+            summary(newer.c_str()), "models/" + newer + R"( null BLOCKING {"googleSearch":{}})");
     EXPECT_EQ(summary("gemini-2.5-flash-live"),
-        R"(models/gemini-2.5-flash-live {"thinkingBudget":1024} goes on {"googleSearch":{}})");
-    EXPECT_EQ(summary("other"), R"(models/other {"thinkingBudget":1024} goes on )");
+        R"(models/gemini-2.5-flash-live {"thinkingBudget":1024} NON_BLOCKING {"googleSearch":{}})");
+    EXPECT_EQ(summary("gemini-2.0-live"),
+        R"(models/gemini-2.0-live {"thinkingBudget":1024} NON_BLOCKING )");
 }
 
 TEST(GeminiLiveSetup, ReadsTheEnvironment)
@@ -136,7 +131,7 @@ TEST(GeminiLiveSetup, ReadsTheEnvironment)
     for (const auto& [value, budget] : std::vector<std::pair<const char*, int>>{{"-5", 0}, {"0", 0},
              {" +256 ", 256}, {"8191", 8191}, {"100000", 8192}, {"12.5", 1024}, {"1e3", 1024},
              {"1,000", 1024}, {"99999999999999999999", 1024}})
-        EXPECT_EQ(config("other", "GEMINI_LIVE_THINKING_BUDGET",
+        EXPECT_EQ(config("gemini-2", "GEMINI_LIVE_THINKING_BUDGET",
                       value)["thinkingConfig"]["thinkingBudget"],
             budget)
             << value;

@@ -304,6 +304,7 @@ TEST_F(SessionTest, GuideOpensItsOwnSession)
         .guide = SessionInstructions::Guide{.name = "Blog", .slug = "blog", .launchID = "l1"}};
     goLive();
     run(900ms);
+    EXPECT_TRUE(client->texts[0].startsWith("[quillfern current screen context]"));
     EXPECT_TRUE(client->lastText().startsWith("[quillfern guide start request]\nThe user just "
                                               "started \"Blog\" from quillfern."));
     EXPECT_TRUE(client->lastText().contains("Name: Blog\nSlug: blog\n\nCurrent visible native"));
@@ -311,7 +312,7 @@ TEST_F(SessionTest, GuideOpensItsOwnSession)
     EXPECT_EQ(lastUsage["template_launch_id"], "l1");
     EXPECT_TRUE(usage.contains("project_template_session_started"));
     run(10s);
-    EXPECT_EQ(client->texts.size(), 1);
+    EXPECT_EQ(client->texts.size(), 2);
 }
 
 TEST_F(SessionTest, WhoHasAPlanUnderWayIsInvitedToGoOnWithIt)
@@ -395,6 +396,16 @@ TEST_F(SessionTest, StateFollowsTheTalkForWhoeverShowsIt)
     session->stop();
     EXPECT_EQ(phase(), Phase::Idle);
     EXPECT_FALSE(session->state().sharedScreen());
+}
+
+TEST_F(SessionTest, TheModelLearnsWhereItsCardIs)
+{
+    goLive();
+    GeminiQuillfernDirective card{.copyableText = "ls", .shouldShowPanel = true};
+    EXPECT_EQ(model().onToolCall(card)["note"],
+        "The user finds the card on the bar under \"Now\", until the next card takes its place.");
+    card = {.titleText = "Away", .shouldHidePanel = true};
+    EXPECT_TRUE(model().onToolCall(card).is_null());
 }
 
 TEST_F(SessionTest, DelegatedWorkIsDoneOnePieceAtATime)

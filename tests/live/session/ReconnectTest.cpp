@@ -138,6 +138,120 @@ TEST_F(SessionTest, FirstAnswerAfterAReconnectIsHeard)
     EXPECT_GT(playback.queued, 0);
 }
 
+TEST_F(SessionTest, TellsOfAQuestionThatALostConnectionLeavesUnanswered)
+{
+    const auto types = [this](const char* text) {
+        EXPECT_TRUE(session->requests().sendTypedPrompt(text));
+    };
+    const auto answer = [this] {
+        modelSays("Four.");
+        model().onModelTurnComplete();
+    };
+    const auto think = [this] { model().onModelProgress(GeminiLiveModelProgressKind::ModelTurn); };
+    const struct {
+        const char* name;
+        std::function<void()> happen;
+        bool isTold;
+    } cases[] = {{"typed", [&] { types("Two and two?"); }, true},
+        {"spoken", [this] { userSays("Two and two?"); }, true},
+        {"thought about",
+            [&] {
+                types("Two and two?");
+                think();
+            },
+            true},
+        {"typed into an answer",
+            [&] {
+                modelSays("A story", 10s);
+                types("Two and two?");
+            },
+            true},
+        {"answered",
+            [&] {
+                types("Two and two?");
+                answer();
+            },
+            false},
+        {"half answered",
+            [&] {
+                types("A story");
+                modelSays("Once", 10s);
+            },
+            false},
+        {"on a line whose end was announced",
+            [&] {
+                model().onGoAway(60);
+                types("Two and two?");
+            },
+            false},
+        {"while work goes on elsewhere",
+            [&] {
+                companion.takesWork = true;
+                types("Think");
+                model().onToolCall(GeminiLiveDeepThinkingRequest{.questionText = "Why?"});
+            },
+            false},
+        {"nothing but the invitation", [this] { run(4s); }, false}};
+    for (const auto& [name, happen, isTold] : cases) {
+        goLive();
+        happen();
+        loseConnection();
+        run(3s);
+        EXPECT_EQ(status(), Status::Connected) << name;
+        EXPECT_EQ(session->state().lastErrorMessage().value_or("-"),
+            isTold ? "No answer came. Try again." : "-")
+            << name;
+        loseConnection();
+        run(3s);
+        EXPECT_EQ(session->state().lastErrorMessage(), std::nullopt) << name << ", once";
+        session->stop();
+    }
+}
+
+// As where a key turns out not to search the web.
+TEST_F(SessionTest, BeginsAgainWhereItsConnectionWasOnlySetUpWrongly)
+{
+    using Next = QuillfernLiveClientError::Next;
+    const auto refuse = [this] {
+        model().onError(QuillfernLiveClientError("No quota", Next::OtherSetup));
+    };
+    for (const char* opening : {"[quillfern starter nudge]", "[quillfern guide start request]"}) {
+        for (const bool isAsked : {false, true}) {
+            screen.isSlow = !isAsked;
+            screen.opened = {};
+            session->start();
+            run(isAsked ? 4s : 0s);
+            refuse();
+            screen.opened.resolve(true);
+            run(3s);
+            EXPECT_EQ(status(), Status::Connected);
+            EXPECT_TRUE(client->texts.isEmpty());
+            run(4s);
+            EXPECT_TRUE(client->lastText().startsWith(opening)) << opening << isAsked;
+            session->stop();
+        }
+        companion.sessionInstructions = {
+            .text = "Guide text", .guide = SessionInstructions::Guide{.name = "Blog"}};
+    }
+}
+
+TEST_F(SessionTest, AFreshConnectionKnowsTheEndOfTheWholeTalk)
+{
+    goLive();
+    for (int line = 0; line < 300; ++line) {
+        session->requests().sendTypedPrompt("Line " + QString::number(line) + " of a long talk");
+        modelSays("Yes");
+        model().onModelTurnComplete();
+        run(2s);
+    }
+    loseConnection();
+    run(3s);
+    const QString context = client->setup.sessionContextText;
+    EXPECT_TRUE(context.contains("Line 200 ") && context.contains("Line 299 "));
+    EXPECT_FALSE(context.contains("Line 100 "));
+    EXPECT_LE(context.section("Recent conversation transcript:\n", 1).size(), 6000);
+}
+
 TEST_F(PushToTalkTest, ResumesWhereTheProviderCan)
 {
     goLive();

@@ -133,8 +133,15 @@ public:
     int answersAskedFor() const
     {
         if (isOpenAI) return received("response.create") - (hasTalkKey ? utteranceCount : 0);
-        return hasTalkKey ? received("activityEnd") - utteranceCount
-                          : received(R"("realtimeInput":{"text")");
+        int count = 0;
+        bool isSpeaking = false; // then a text only comes along
+        for (const Json& message : peer.received) {
+            const Json input = message.value("realtimeInput", Json::object());
+            if (input.contains("activityStart")) isSpeaking = true;
+            if (input.contains("activityEnd")) isSpeaking = false;
+            count += !isSpeaking && input.contains("text");
+        }
+        return count;
     }
     std::string transcript() const
     {

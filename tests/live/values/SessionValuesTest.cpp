@@ -13,7 +13,7 @@ TEST(LiveProvider, TakesItsModelFromTheEnvironment)
 {
     using enum QuillfernLiveProvider;
     QProcessEnvironment environment;
-    EXPECT_EQ(resolvedModelName(Gemini, environment), "gemini-3.1-flash-live-preview");
+    EXPECT_EQ(resolvedModelName(Gemini, environment), "gemini-3.8-live");
     EXPECT_EQ(resolvedModelName(OpenAIRealtime, environment), "gpt-realtime-2");
 
     environment.insert("GEMINI_LIVE_MODEL", "  models/models/mine\n");
@@ -21,7 +21,7 @@ TEST(LiveProvider, TakesItsModelFromTheEnvironment)
     EXPECT_EQ(resolvedModelName(OpenAIRealtime, environment), "gpt-realtime-2");
 
     environment.insert("GEMINI_LIVE_MODEL", "  ");
-    EXPECT_EQ(resolvedModelName(Gemini, environment), "gemini-3.1-flash-live-preview");
+    EXPECT_EQ(resolvedModelName(Gemini, environment), "gemini-3.8-live");
 }
 
 TEST(LiveProvider, IsTheOneThatTheUserHasAKeyFor)
