@@ -33,6 +33,18 @@ QuillfernProjectMessage transcriptMessage(const GeminiLiveTranscriptEntry& line)
         .metadata = {{"speaker", nameOf(line.speaker)}}};
 }
 
+// Of a talk without a summary
+ProjectContext withWordsOf(const std::vector<QuillfernProjectMessage>& messages,
+    const ProjectContext& context, const QDateTime& time)
+{
+    QStringList words;
+    for (const auto& message : messages)
+        if (message.role == QuillfernProjectMessageRole::User) words += message.text;
+    return words.size() > linesOfBeginning
+        ? withUnsummedWords(context, words.join(" / "), time.toLocalTime().date())
+        : context;
+}
+
 QuillfernProjectMessage summaryMessage(
     const GeminiLiveSessionSummary& summary, const QString& endReason)
 {
@@ -225,6 +237,9 @@ void SessionRecorder::draftTranscript(QDateTime now)
             message.sequence = number++;
         }
         m_services.storage.syncProjectMessages(place.projectID, place.sessionID, messages);
+        auto project = *m_services.memory.projects.project(place.projectID);
+        project.context = withWordsOf(messages, project.context, now);
+        m_services.storage.syncProject(project);
     }
     auto entry = *m_draft;
     entry.endedAt = now;
@@ -289,6 +304,7 @@ void SessionRecorder::recordPart(std::size_t at, const GeminiLiveSessionHistoryE
     projects.updateProject(projectID, [&](QuillfernProject& project) {
         project.context = withoutWelcome(project.context);
         if (project.summary == welcomeSummary()) project.summary.reset();
+        if (!entry.summary) project.context = withWordsOf(messages, project.context, time);
         if (!summary) return;
         const QDate day = time.toLocalTime().date();
         project.context = withDecisions(

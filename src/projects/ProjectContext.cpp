@@ -11,6 +11,7 @@ const QString instructionsKey = "session_instructions";
 const QString workflowKey = "session_workflow_id";
 const QString launchKey = "launch_id";
 const QString summaryKey = "working_summary";
+const QString unsummedKey = "said_since_summary";
 const QString decisionsKey = "decisions"; // one a line after its day, the newest first
 
 const char welcome[] =
@@ -83,6 +84,11 @@ QString welcomeSummary() { return localized("A freeform first Quillfern project.
 QString workingSummary(const QuillfernProject& project, qsizetype length)
 {
     const QString summary = valueOf(project.context, summaryKey).value_or(QString());
+    QString said = lastCharacters(valueOf(project.context, unsummedKey).value_or(QString()),
+        std::max<qsizetype>(length, 0) / 2);
+    if (!said.isEmpty())
+        said = "Said by the user and not summed up yet: " + said + (summary.isEmpty() ? "" : " — ");
+    const qsizetype room = length - characterCount(said);
     const auto decidedBeside = [&](const QString& told) {
         QStringList earlier = linesOf(valueOf(project.context, decisionsKey));
         earlier.removeIf([&](const QString& line) { // those that the summary tells itself
@@ -97,17 +103,25 @@ QString workingSummary(const QuillfernProject& project, qsizetype length)
     // The newest decisions may stand where a long summary is cut.
     QString told = summary;
     QString decided = decidedBeside(told);
-    const qsizetype half = std::max<qsizetype>(length, 0) / 2;
-    while (characterCount(told) > half && characterCount(told + decided) > length) {
-        told = firstCharacters(summary, std::max(half, length - characterCount(decided)));
+    const qsizetype half = std::max<qsizetype>(room, 0) / 2;
+    while (characterCount(told) > half && characterCount(told + decided) > room) {
+        told = firstCharacters(summary, std::max(half, room - characterCount(decided)));
         decided = decidedBeside(told);
     }
-    return firstCharacters(told + decided, length);
+    return firstCharacters(said + told + decided, length);
 }
 
 ProjectContext withWorkingSummary(ProjectContext context, const QString& summary)
 {
     context[summaryKey] = summary;
+    context.erase(unsummedKey);
+    return normalizedContext(context);
+}
+
+ProjectContext withUnsummedWords(ProjectContext context, const QString& words, const QDate& day)
+{
+    QString& said = context[unsummedKey];
+    said = lastCharacters(said + ' ' + words, 800) + " (" + day.toString(Qt::ISODate) + ")";
     return normalizedContext(context);
 }
 
@@ -137,7 +151,7 @@ ProjectContext replacedContext(const ProjectContext& old, const ProjectContext& 
     ProjectContext context = normalizedContext(replacement);
     const bool bringsInstructions = context.contains(instructionsKey);
     for (const auto& [key, value] : old)
-        if (key == summaryKey || key == decisionsKey
+        if (key == summaryKey || key == unsummedKey || key == decisionsKey
             || (!bringsInstructions && (key == instructionsKey || key == workflowKey)))
             context.try_emplace(key, value);
     return context;

@@ -25,11 +25,14 @@ ProjectContext withoutWelcome(ProjectContext context);
 // With what was decided before, for which a long summary is cut, though not by more than half.
 QString workingSummary(const QuillfernProject& project, qsizetype length = 2000);
 ProjectContext withWorkingSummary(ProjectContext context, const QString& summary);
+// For a talk without a summary: the end of what was said stands before the last one, until the next
+// one takes the place of both.
+ProjectContext withUnsummedWords(ProjectContext context, const QString& words, const QDate& day);
 // Decisions hold longer than the rest of a summary.
 ProjectContext withDecisions(
     ProjectContext context, const QStringList& decisions, const QDate& day);
 
 // Trimmed and cut, instructions to a length of their own.
 ProjectContext normalizedContext(const ProjectContext& context);
-// New details don't touch instructions, summary and decisions unless they bring others.
+// New details don't touch instructions, what was said and decided unless they bring others.
 ProjectContext replacedContext(const ProjectContext& old, const ProjectContext& replacement);

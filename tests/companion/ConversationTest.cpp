@@ -2,6 +2,7 @@
 #include "bar/control/AdaptiveBarAnswers.h"
 #include "memory/WorkingContextNormalization.h"
 #include "projects/PlanSteps.h"
+#include "projects/ProjectContext.h"
 #include "support/LiveCompanionStage.h"
 
 #include <gmock/gmock.h>
@@ -539,6 +540,8 @@ TEST_F(ConversationTest, AnInterruptedTalkIsFoundAtTheNextStart)
         ASSERT_TRUE(stage->runUntil([&] {
             return stage->companion->memory().workingContext.promptText().contains("Deep Thinking");
         }));
+        for (const char* text : {"and the eggs", "that is all"}) type(*stage, text, "");
+        stage->run(3s);
     }
     for (int start = 0; start < 2; ++start) { // the second one finds it on the server
         const auto stage = program(ada, path);
@@ -552,6 +555,7 @@ TEST_F(ConversationTest, AnInterruptedTalkIsFoundAtTheNextStart)
             textsOf(*stage, QuillfernProjectMessageKind::LiveTranscript).count("remember the milk"),
             1);
         EXPECT_EQ(textsOf(*stage, QuillfernProjectMessageKind::AssistantText).size(), 1);
+        EXPECT_EQ(workingSummary(stage->projects().projects()[0]).count("remember the milk"), 1);
         finish(*stage);
     }
 

@@ -140,6 +140,7 @@ TEST_F(NextSessionTest, AMonth)
 
     std::map<int, std::pair<int, QDate>> last; // summary of each project
     std::map<int, std::set<int>> lastTwo;
+    std::map<int, std::set<int>> unsummed; // those of more than three lines since the last summary
     int number = 0;
     for (const auto& [nights, project, isSummedUp] : talks) {
         SCOPED_TRACE(++number);
@@ -158,9 +159,15 @@ TEST_F(NextSessionTest, AMonth)
             for (const char* subject : {"Next step", "Blocker"})
                 EXPECT_EQ(summariesIn(told, subject), expected) << subject;
             EXPECT_EQ(summariesIn(told, "Decision"), lastTwo[project]) << "as many as have room";
+            const QString summary = told.section("Working summary: ", 1).section('\n', 0, 0);
+            EXPECT_EQ(summariesIn(summary, "Talk"), unsummed[project]);
         }
-        for (int line = 0; line < 1 + number % 4; ++line) talk("What about this?");
+        const int lineCount = 1 + number % 5;
+        for (int line = 0; line < lineCount; ++line)
+            talk(QString("Talk %1: the first thing").arg(number));
+        if (!isSummedUp && lineCount > 3) unsummed[project].insert(number);
         if (isSummedUp) {
+            unsummed[project].clear();
             lastTwo[project] = {number};
             if (known != last.end()) lastTwo[project].insert(known->second.first);
             last[project] = {number, today()};

@@ -1,5 +1,6 @@
 #include "projects/ProjectAtWork.h"
 #include "ProjectFixtures.h"
+#include "base/Text.h"
 #include "memory/GeminiLiveSessionSummary.h"
 #include "projects/ProjectContext.h"
 
@@ -96,6 +97,20 @@ TEST(ProjectContext, TellsTheNewestDecisionBesideALongSummary)
     EXPECT_TRUE(brief.contains("Decided before")) << brief.toStdString();
     EXPECT_EQ(brief.size(), 600);
     EXPECT_EQ(workingSummary(project, -1), "");
+
+    // What was said since then goes first, and doesn't grow from talk to talk.
+    QuillfernProject later = project;
+    for (int talk = 0; talk < 3; ++talk)
+        later.context = withUnsummedWords(later.context, QString("👩‍🍳").repeated(900), day);
+    for (const auto& [length, count] : {std::pair(2000, 800), {600, 300 - 13}}) {
+        const QString both = workingSummary(later, length);
+        EXPECT_EQ(both.count("👩‍🍳"), count);
+        EXPECT_TRUE(both.contains("👩‍🍳 (2027-01-05) — " + told.left(100)))
+            << both.toStdString();
+        EXPECT_LE(characterCount(both), length);
+    }
+    EXPECT_EQ(workingSummary({.context = withWorkingSummary(later.context, "Done")}),
+        workingSummary({.context = withWorkingSummary(project.context, "Done")}));
 }
 
 TEST(ProjectContext, KeepsLongInstructionsWhenDetailsChange)
