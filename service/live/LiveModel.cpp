@@ -119,9 +119,10 @@ void LiveModel::prepare(const QString& instructions, std::set<QString> tools)
     const QString earlierWork = instructions.section("This project is new.", 1);
     if (PlanText plan = PlanText::in(instructions.chopped(earlierWork.size())); !plan.tasks.empty())
         m_plan = plan;
-    m_earlierPlan = PlanText::in(earlierWork);
-    m_earlierProject = // the last one has the plan
-        earlierWork.section("They worked on \"", -1).section("\", last on ", 0, 0);
+    m_earlierWork.clear();
+    for (const QString& work : earlierWork.split("They worked on \"").mid(1))
+        if (const PlanText plan = PlanText::in(work); !plan.tasks.empty())
+            m_earlierWork.push_back({work.section("\", last on ", 0, 0), plan});
     if (const QString id = lineAfter("- challengeID: ", instructions); !id.isEmpty()) {
         m_challengeID = id;
         m_challengeTitle = lineAfter("- Title: \"", instructions).section('"', 0, 0);
@@ -216,8 +217,11 @@ LiveTurn LiveModel::grant(const QString& text)
     const Json question = toJson(text);
     const Topic& topic = Topic::of(text);
     const Wish wish = Wish::in(text, m_lastSpeech);
-    if (goesBackToEarlierPlan(wish, text)) {
-        m_plan = std::exchange(m_earlierPlan, {});
+    const auto meant = std::ranges::find_if(
+        m_earlierWork, [&](const EarlierWork& work) { return goesBackTo(work, wish, text); });
+    if (m_plan.tasks.empty() && meant != m_earlierWork.end()) {
+        m_plan = meant->plan;
+        m_earlierWork.clear();
         return showPlan(whatNext());
     }
     if (const auto* const step = stepNamedIn(text, wish.kind)) return showCard(cardOf(*step));
@@ -497,9 +501,8 @@ TopicStep LiveModel::cardOf(const PlanText::Task& task) const
 QString LiveModel::whatNext() { return *m_plan.grant({Wish::Kind::NextStep}); }
 
 // Who asks for a plan wants a new one, whatever it is for. "Let's work on the blog" doesn't.
-bool LiveModel::goesBackToEarlierPlan(const Wish& wish, const QString& text) const
+bool LiveModel::goesBackTo(const EarlierWork& work, const Wish& wish, const QString& text) const
 {
-    if (!m_plan.tasks.empty() || m_earlierPlan.tasks.empty()) return false;
     if (wish.kind == Wish::Kind::NextStep || wish.kind == Wish::Kind::Progress) return true;
     // "Show me the plan", but not "Make me a checklist"
     if (wish.kind == Wish::Kind::Steps && wish.subject.isEmpty())
@@ -508,7 +511,7 @@ bool LiveModel::goesBackToEarlierPlan(const Wish& wish, const QString& text) con
     if (Wish::in(text).kind == Wish::Kind::Plan && !text.contains(anyCase("\\bwork on\\b")))
         return false;
     const PlainWords words(text);
-    const QString titles[] = {m_earlierProject, m_earlierPlan.title};
+    const QString titles[] = {work.project, work.plan.title};
     // "Go on with the report" means "Write a report", too.
     static const Wording goingOn(
         "({let us}|) (go on|go back|continue|carry on|keep going|return|get "

@@ -51,15 +51,19 @@ private:
     TopicStep cardOf(const PlanText::Task& task) const;
     TopicStep currentStep() const { return cardOf(*m_plan.current()); }
     QString whatNext();
-    bool goesBackToEarlierPlan(const Wish& wish, const QString& text) const;
+    struct EarlierWork {
+        QString project;
+        PlanText plan;
+    };
+    bool goesBackTo(const EarlierWork& work, const Wish& wish, const QString& text) const;
 
     QString m_instructions;
     bool m_hasToldItsLanguage = false;
     std::set<QString> m_tools;
     std::vector<TopicStep> m_guide; // the steps in the instructions
     PlanText m_plan;
-    PlanText m_earlierPlan; // that somebody may want to go on with in a new project
-    QString m_earlierProject;
+    // That somebody may want to go on with in a new project, the latest first
+    std::vector<EarlierWork> m_earlierWork;
     PlanText m_finishedPart; // of a challenge, before the one that is the plan now
     struct Change {
         PlanText plan;

@@ -307,10 +307,12 @@ GeminiLiveTodoPlan CompanionProjects::goBackIfMeant(const GeminiLiveTodoPlan& sh
     const auto& memory = m_services.memory;
     auto places = m_recorder.placesOfSession();
     if (const auto here = memory.atWork.selection()) places.push_back(*here);
-    const auto work = earlierWork(memory.projects, memory.challenges, places);
-    const auto earlier = std::ranges::find_if(
-        work, [&shown](const EarlierWork& one) { return one.isShownAs(shown); });
-    if (earlier == work.end()) return shown;
+    auto work = earlierWork(memory.projects, memory.challenges, places);
+    std::erase_if(work, [&shown](const EarlierWork& one) { return !one.isShownAs(shown); });
+    if (work.empty()) return shown;
+    auto earlier = std::ranges::find_if(
+        work, [&shown](const EarlierWork& one) { return one.isNamed(shown.titleText); });
+    if (earlier == work.end()) earlier = work.begin();
     places.push_back(earlier->place);
     const auto owner = m_owners.ownerOf(shown, places, Author::LiveModel);
     if (owner && owner->projectID != earlier->place.projectID)

@@ -19,7 +19,8 @@ public:
         const std::optional<QuillfernProjectSelection>& place = {});
     // In a new project.
     void startQuickLiveMode();
-    bool hasBegunInNewProject() const { return m_madeForSession.has_value(); }
+    // It may be gone by now.
+    bool hasBegunInNewProject() const { return m_isDisposable; }
     // Takes a session that runs to the given project, by a new connection. One that is being summed
     // up ends where it is, and the project is at work afterwards.
     void moveLiveSessionIfRunning(const QuillfernProjectSelection& place);
@@ -52,7 +53,7 @@ private:
     const CompanionPermissions& m_permissions;
     CompanionProjects& m_projects;
     std::optional<QUuid> m_madeForSession; // the project that this session alone has made
-    bool m_isDisposable = false;
+    bool m_isDisposable = false; // the session, which has begun in that project
     std::optional<QuillfernProjectSelection> m_placeAfterSummary;
     Observation m_sessionEnds;
     TaskSlot m_cleaning;

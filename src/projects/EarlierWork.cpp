@@ -7,7 +7,8 @@
 
 namespace {
 
-constexpr qsizetype promptLength = 1800; // characters
+constexpr int mostPlans = 3;
+constexpr qsizetype lengthOfPlan = 1800; // characters, with what is told of its project
 
 QString shortTitle(const QString& title)
 {
@@ -76,9 +77,14 @@ bool EarlierWork::isShownAs(const GeminiLiveTodoPlan& list) const
     const bool beginsAnew = !isUnderWay && currentStep(list) == &list.tasks.front()
         && isComplete(plan->tasks.front().status)
         && project.sourceType != QuillfernProjectSourceType::ChallengeTemplate;
-    const bool isNamed = hasTitle || isSameTitle(shortTitle(project.title), list.titleText);
     return isSameList(left, list.tasks) || (!beginsAnew && isSameList(plan->tasks, list.tasks))
-        || (isUnderWay && isNamed && hasStepsOf(plan->tasks, list.tasks));
+        || (isUnderWay && isNamed(list.titleText) && hasStepsOf(plan->tasks, list.tasks));
+}
+
+bool EarlierWork::isNamed(const QString& title) const
+{
+    return (plan && isSameTitle(plan->titleText, title))
+        || isSameTitle(shortTitle(project.title), title);
 }
 
 std::vector<EarlierWork> earlierWork(const QuillfernProjectStore& store,
@@ -86,6 +92,7 @@ std::vector<EarlierWork> earlierWork(const QuillfernProjectStore& store,
     const std::vector<QuillfernProjectSelection>& places)
 {
     std::vector<EarlierWork> work;
+    int planCount = 0;
     for (const QuillfernProject& other : store.activeProjects()) { // the latest first
         auto plan = visiblePlan(other, store.planItemsForProject(other.id));
         if (!other.activeSessionID || isOver(other, challenges)
@@ -94,7 +101,8 @@ std::vector<EarlierWork> earlierWork(const QuillfernProjectStore& store,
             continue;
         if (plan) plan->titleText = shortTitle(plan->titleText);
         work.push_back({{other.id, *other.activeSessionID}, other, plan});
-        if (plan) break;
+        planCount += plan.has_value();
+        if (planCount == mostPlans) break;
     }
     return work;
 }
@@ -104,22 +112,26 @@ QString earlierWorkText(const std::vector<EarlierWork>& work)
     if (work.empty()) return {};
     QString text = "This project is new. What the user worked on before it is past work: speak of "
                    "it only when they do.";
-    QString planText;
-    if (const auto& plan = work.back().plan)
-        planText = "\n\nWhen they go back to that, first show its plan as it is with "
-                   "update_live_todo_plan: then the app goes on in that project.\n\n"
-            + outlineOf(*plan);
+    const auto planCount =
+        std::ranges::count_if(work, [](const EarlierWork& one) { return one.plan.has_value(); });
+    if (planCount)
+        text += " When they go back to a plan, first show it as it is with update_live_todo_plan: "
+                "then the app goes on in its project.";
 
-    QStringList headings;
-    for (const EarlierWork& one : work)
+    QStringList headings, plans;
+    for (const EarlierWork& one : work) {
         headings += fillFormat("\n\nThey worked on \"%@\", last on %@. Working summary: ",
             {shortTitle(one.project.title),
                 one.project.updatedAt.toLocalTime().date().toString(Qt::ISODate)});
-    auto room = promptLength - characterCount(text + headings.join("") + planText);
-    for (auto left = std::ssize(work); left > 0; --left) {
-        const QString summary = workingSummary(work[work.size() - left].project, room / left);
-        room -= characterCount(summary);
-        text += headings[work.size() - left] + (summary.isEmpty() ? "None." : summary);
+        plans += one.plan ? "\n\n" + outlineOf(*one.plan) : QString();
     }
-    return text + planText;
+    auto room = lengthOfPlan * std::max<qsizetype>(planCount, 1)
+        - characterCount(text + headings.join("") + plans.join(""));
+    for (std::size_t at = 0; at < work.size(); ++at) {
+        const QString summary =
+            workingSummary(work[at].project, room / qsizetype(work.size() - at));
+        room -= characterCount(summary);
+        text += headings[at] + (summary.isEmpty() ? "None." : summary) + plans[at];
+    }
+    return text;
 }

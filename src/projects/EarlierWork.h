@@ -16,10 +16,11 @@ struct EarlierWork {
 
     // Whether the model shows this plan, as it was told of it. In doubt it shows a new one.
     bool isShownAs(const GeminiLiveTodoPlan& list) const;
+    bool isNamed(const QString& title) const;
 };
 
 // What was worked on before a session that has been in these places: the last project, and the last
-// one with a plan, for a question in between may have had a project, too.
+// three with a plan, for a question in between may have had a project, too.
 std::vector<EarlierWork> earlierWork(const QuillfernProjectStore& store,
     const ChallengeMilestoneManager& challenges,
     const std::vector<QuillfernProjectSelection>& places);

@@ -150,6 +150,32 @@ TEST_F(EarlierWorkTest, AddsLittleToTheInstructions)
     EXPECT_TRUE(context.contains("9. [pending] iii"));
 }
 
+TEST_F(EarlierWorkTest, TheLastThreePlansAreTold)
+{
+    for (const char* title : {"Garden", "Party", "Disk", "Trip", "Attic"}) {
+        add(title, title == QString("Disk") ? "" : "Ask* Book Pay");
+        sumUp(QString(title) + " first");
+    }
+    pressStart();
+    for (const char* title : {"Party", "Trip", "Attic"})
+        EXPECT_THAT(
+            told(), HasSubstr(title + std::string(" first\n\n") + title + "\n1. [done] Ask"));
+    EXPECT_THAT(told(), Not(testing::AnyOf(HasSubstr("Garden"), HasSubstr("Disk"))));
+
+    // The talk may go on in each of them, and one that goes alike is known by its title.
+    talk("Let us go on with the party");
+    for (const auto& [title, steps] :
+        {std::pair("Party", "Ask* Book* Pay"), {"Attic", "Ask* Book Pay"},
+            {"Party", "Ask* Book* Pay*"}, {"Trip", "Ask* Book* Pay"}}) {
+        show(title, steps);
+        EXPECT_EQ(titleAtWork(), title);
+        EXPECT_EQ(shownSteps(), steps);
+    }
+    companion().stopSession();
+    expectPlans({{"Garden", "Ask* Book Pay"}, {"Party", "Ask* Book* Pay*"}, {"Disk", ""},
+        {"Trip", "Ask* Book* Pay"}, {"Attic", "Ask* Book Pay"}});
+}
+
 TEST_F(EarlierWorkTest, IsGoneOnWithWhereItsPlanIsShown)
 {
     const struct {

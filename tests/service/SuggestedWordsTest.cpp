@@ -219,13 +219,19 @@ TEST(SuggestedWords, GoOnWithEarlierWorkWhereItIsNamed)
              {"Back to the garden please", "update_live_todo_plan"},
              {"Go on with it", "update_live_todo_plan"},
              {"Show me the plan", "update_live_todo_plan"}, {"Make me a checklist", ""},
+             {"Let's go on with the party", "update_live_todo_plan"},
              {"I want to work on my thesis", "draft_or_update_plan"},
              {"Make a plan for a garden", "draft_or_update_plan"}}) {
         Session session(
             "This project is new.\n\nThey worked on \"Clear the weeds\", last on 2026-05-01. "
-            "Working summary: None.\n\nGarden\n1. [active current] Dig\n2. [pending] Sow");
+            "Working summary: None.\n\nGarden\n1. [active current] Dig\n2. [pending] Sow\n\n"
+            "They worked on \"Party\", last on 2026-04-01. "
+            "Working summary: None.\n\nParty\n1. [active current] Invite\n2. [pending] Cook");
         session.say(words);
         EXPECT_EQ(session.calls.join(','), call) << words;
+        if (call == QString("update_live_todo_plan"))
+            EXPECT_EQ(
+                session.step().labelText, QString(words).contains("party") ? "Invite" : "Dig");
     }
 }
 
