@@ -224,6 +224,10 @@ LiveSessionManager::Services CompanionManager::sessionServices()
 Task<GeminiLiveSessionSummary> CompanionManager::summarize(
     WorkingSessionSummaryRequest request, std::stop_token stop)
 {
+    if (const auto facts = userProfileText())
+        request.currentWorkflowMemoryText += "\n\nWhat is known of the user, as \"[kind] key: "
+                                             "value\". A fact that changes keeps its key.\n"
+            + *facts;
     const auto ask = [this, request, stop](std::optional<QString> token) {
         return m_summaries.summarize(request, token, stop);
     };

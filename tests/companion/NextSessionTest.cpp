@@ -211,6 +211,37 @@ TEST_F(NextSessionTest, WhatWasDecidedStaysKnown)
     }
 }
 
+TEST_F(NextSessionTest, AFactThatChangesTakesThePlaceOfTheOldOne)
+{
+    const auto fact = [this](const QString& value) {
+        return UserProfileFact{.id = "home",
+            .kind = UserProfileFactKind::Identity,
+            .key = "Home",
+            .value = value,
+            .updatedAt = stage.clock.now()};
+    };
+    QString former;
+    for (const QString home : {"Bergen", "Oslo", "", "Rome", ""}) {
+        SCOPED_TRACE(home.toStdString());
+        begin();
+        const QString told = toldBy(QuillfernLiveProvider::Gemini);
+        talk("I have moved");
+        gate.requests.clear();
+        end(GeminiLiveSessionSummary{.summaryText = "You talked.", .profileFacts = {fact(home)}});
+        const auto asked = std::ranges::find(gate.requests,
+            QString("quillfern-api/working-session-summary"), &ServiceGate::Request::route);
+        ASSERT_NE(asked, gate.requests.end());
+        for (const QString& text : {told, QString(asked->body)}) {
+            static const QRegularExpression homes("\\[identity\\] Home: (\\w+)");
+            QStringList known;
+            for (const auto& match : homes.globalMatch(text)) known += match.captured(1);
+            EXPECT_EQ(known.join(' '), former);
+        }
+        former = home;
+        restartProgram(1);
+    }
+}
+
 TEST_F(NextSessionTest, ATalkThatMovesOnIsSummedUpWhereItWasMoreThanARequestAndGoesOnInTheLast)
 {
     for (const auto& [comesBack, saidInEach] :
