@@ -20,7 +20,9 @@ QString stateText(const LiveNativeState& state, const QString& behindCard = {})
 QString resumingText(bool isPlanUnderWay)
 {
     return isPlanUnderWay ? "\nThis project has a plan under way, and the talk goes on at its next "
-                            "step: invite the user to that step. What is done stays done."
+                            "step: invite the user to that step. What is done stays done. "
+                            "The plan and the decisions are newer than the instructions: where "
+                            "they differ, follow the plan and the decisions."
                           : "";
 }
 
