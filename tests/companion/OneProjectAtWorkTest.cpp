@@ -1,6 +1,7 @@
 #include "WorkFixture.h"
 #include "bar/control/AdaptiveBarAnswers.h"
 #include "challenges/ChallengeCurriculumLibrary.h"
+#include "live/providers/LiveToolCalls.h"
 #include "projects/ProjectContext.h"
 #include "projects/ProjectTitles.h"
 
@@ -129,8 +130,11 @@ TEST_F(OneProjectAtWorkTest, AChangedPlanStaysInItsProject)
 TEST_F(OneProjectAtWorkTest, AHiddenPlanStaysInItsProject)
 {
     resume(add("Blog", "Draft* Publish"));
-    stage->model().onToolCall(GeminiLiveTodoPlanDirective{.shouldHidePlan = true});
+    const QString seen = companion().memory().atWork.plan()->summaryText();
+    const Json answer = answerToolCall(
+        LiveTool::UpdateTodoPlan, {{"hidePlan", true}}, stage->model(), stage->clock.now());
     stage->run(1s);
+    EXPECT_EQ(answer.value("kept_plan", ""), seen.toStdString());
     EXPECT_EQ(shownSteps(), "");
     drawUp({.action = QuillfernWorkingPlanPatchAction::Clear}, PlanPurpose::Change);
     expectPlans({{"Blog", "Draft* Publish"}});

@@ -63,6 +63,14 @@ Json planToolResponse(const std::optional<QString>& planText)
             "change with draft_or_update_plan, and a done one opens when you show it as active."}};
 }
 
+Json planHiddenToolResponse(const QString& keptPlanText)
+{
+    return {{"result", "ok"}, {"kept_plan", toJson(keptPlanText)},
+        {"note",
+            "Out of sight, and kept in its project: the next session goes on at an open step. If "
+            "the user has done that, show the plan with it as done."}};
+}
+
 Json toolErrorResponse(const QString& error)
 {
     return {{"result", "error"}, {"error", toJson(error)}};

@@ -16,5 +16,7 @@ Json ignoredToolResponse(Unheard reason);
 Json cardToolResponse();
 // What came of a call that shows a plan; none when no plan is shown.
 Json planToolResponse(const std::optional<QString>& planText);
+// Of one that hides it.
+Json planHiddenToolResponse(const QString& keptPlanText);
 Json toolErrorResponse(const QString& error);
 Json toolErrorResponse(const QString& status, const QString& error);

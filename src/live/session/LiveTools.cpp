@@ -32,7 +32,9 @@ Json LiveTools::take(const LiveDirective& directive)
     if (std::holds_alternative<GeminiLiveAdaptiveBarQuickActionsDirective>(directive))
         m_conversation.returnToListeningAfterNonSpokenOutput();
     if (!plan || !plan->plan) {
+        const auto kept = plan ? m_display.planText() : std::nullopt;
         m_display.show(directive);
+        if (kept) return planHiddenToolResponse(*kept);
         const auto* card = std::get_if<GeminiQuillfernDirective>(&directive);
         return card && card->shouldShowPanel && card->hasVisibleContent() ? cardToolResponse()
                                                                           : Json();
