@@ -187,10 +187,12 @@ private:
         PlanItems above, below;
         const auto behindKnown =
             matches.rend() - std::find_if(matches.rbegin(), matches.rend(), std::identity());
+        // A list that was cut off ends with a known step: with a new one it is as it was meant.
+        const bool isCutOff = list.size() == visibleSteps && seenIDs.size() == visibleSteps
+            && std::ranges::count(matches, &list.back());
         for (std::size_t at = 0; at < m_items.size(); ++at) {
             const std::size_t place = placeOf(m_items[at]);
-            const bool hasNoRoom = list.size() == visibleSteps && seenIDs.size() == visibleSteps
-                && behindKnown && std::ptrdiff_t(at) >= behindKnown;
+            const bool hasNoRoom = isCutOff && std::ptrdiff_t(at) >= behindKnown;
             if (matches[at]) continue;
             if (place < range.first || (isSeen(place) && isComplete(m_items[at].status)))
                 above.push_back(m_items[at]);
