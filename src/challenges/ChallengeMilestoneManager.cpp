@@ -84,6 +84,7 @@ void ChallengeMilestoneManager::updateProgress(const ChallengeProgressUpdate& up
         return;
     }
     ChallengeRecord record = m_records.at(activeChallenge()->challengeID);
+    record.alignWithDayOf(m_clock.now()); // before it goes elsewhere
     applyProgress(update, record);
     record.updatedAt = m_clock.now();
     const QString insight = firstCharacters(
@@ -97,6 +98,7 @@ void ChallengeMilestoneManager::updateProgressOf(
     if (isCurrentChallenge(challengeID)) return updateProgress(update);
     auto record = this->record(challengeID);
     if (!record || !isCurrentWork(record->status)) return;
+    record->alignWithDayOf(m_clock.now());
     applyProgress(update, *record);
     record->updatedAt = m_clock.now();
     storeWithoutFocus(*record);

@@ -76,27 +76,42 @@ ChallengeMilestone* milestoneWithNumber(qint64 number, ChallengeRecord& record)
     return found == record.milestones.end() ? nullptr : &*found;
 }
 
+// The week that a move leads to: null where there is no such part, or where it is done.
+const ChallengeMilestone* destination(
+    const ChallengeProgressUpdate& update, const ChallengeRecord& record)
+{
+    const auto& id = update.activeCheckpointID;
+    const auto& number = update.activeMilestoneNumber;
+    if (!id && !number) return nullptr;
+    const auto found = std::ranges::find_if(record.milestones, [&](const auto& milestone) {
+        return (!number || milestone.milestoneNumber == number)
+            && (!id || std::ranges::count(milestone.checkpoints, *id, &ChallengeCheckpoint::id));
+    });
+    const auto& done = record.completedCheckpointIDs;
+    return found == record.milestones.end() || (id ? done.contains(*id) : found->isFinished(done))
+        ? nullptr
+        : &*found;
+}
+
 void moveTo(const ChallengeProgressUpdate& update, ChallengeRecord& record)
 {
+    const qint64 formerDay = record.currentDay;
     if (update.currentDay)
         record.currentDay = std::max<qint64>(1, std::min(*update.currentDay, record.totalDays));
-    if (!update.activeMilestoneNumber) {
-        if (update.currentDay) record.alignActiveMilestoneWithCurrentDay();
-    } else if (milestoneWithNumber(*update.activeMilestoneNumber, record)) {
-        record.activeMilestoneNumber = update.activeMilestoneNumber;
+    if (const auto* const milestone = destination(update, record)) {
+        if (update.activeCheckpointID) record.activeCheckpointID = update.activeCheckpointID;
+        record.goTo(*milestone);
+    } else if (!update.activeMilestoneNumber && record.currentDay > formerDay) {
+        record.alignActiveMilestoneWithCurrentDay();
     }
 }
 
 void complete(const ChallengeProgressUpdate& update, ChallengeRecord& record)
 {
-    const auto checkpointIDs = allCheckpointIDs(record);
-    if (update.activeCheckpointID && checkpointIDs.contains(*update.activeCheckpointID))
-        record.activeCheckpointID = update.activeCheckpointID;
-
     const Count steps =
         addKnown(update.completedStepIDs, allStepIDs(record), record.completedStepIDs);
-    const Count checkpoints =
-        addKnown(update.completedCheckpointIDs, checkpointIDs, record.completedCheckpointIDs);
+    const Count checkpoints = addKnown(
+        update.completedCheckpointIDs, allCheckpointIDs(record), record.completedCheckpointIDs);
     for (const QString& id : update.completedCheckpointIDs) completeStepsOfCheckpoint(id, record);
 
     if (steps.skipped)
@@ -133,6 +148,13 @@ void reopen(const ChallengeProgressUpdate& update, ChallengeRecord& record)
     }
 }
 
+}
+
+bool canMove(const ChallengeProgressUpdate& update, const ChallengeRecord& record)
+{
+    const auto& number = update.activeMilestoneNumber;
+    return (!update.activeCheckpointID && (!number || number == record.activeMilestoneNumber))
+        || destination(update, record);
 }
 
 void applyProgress(const ChallengeProgressUpdate& update, ChallengeRecord& record)

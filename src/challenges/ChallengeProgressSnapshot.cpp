@@ -82,9 +82,12 @@ void describeActiveMilestone(
 void describeDoneMilestones(const ChallengeProgressSnapshot& challenge, Lines& lines)
 {
     auto done = challenge.milestones;
+    const auto* const active = challenge.activeMilestone();
     std::erase_if(done, [&](const ChallengeMilestone& milestone) {
         return milestone.status(challenge.currentDay, challenge.completedCheckpointIDs)
-            != ChallengeMilestoneStatus::Done;
+            != ChallengeMilestoneStatus::Done
+            || (active && active->milestoneNumber == milestone.milestoneNumber
+                && !milestone.isFinished(challenge.completedCheckpointIDs));
     });
     if (done.empty()) return;
     sortMilestonesByNumber(done);

@@ -51,14 +51,19 @@ const ChallengeMilestone* milestoneOfDay(
 
 }
 
-ChallengeMilestoneStatus ChallengeMilestone::status(
-    qint64 currentDay, const std::set<QString>& completedCheckpointIDs) const
+bool ChallengeMilestone::isFinished(const std::set<QString>& completedCheckpointIDs) const
 {
     const bool hasDoneAll = !checkpoints.empty()
         && std::ranges::all_of(checkpoints, [&](const ChallengeCheckpoint& checkpoint) {
                return completedCheckpointIDs.contains(checkpoint.id);
            });
-    if (completionReflection || hasDoneAll || dayEnd < currentDay)
+    return completionReflection || hasDoneAll;
+}
+
+ChallengeMilestoneStatus ChallengeMilestone::status(
+    qint64 currentDay, const std::set<QString>& completedCheckpointIDs) const
+{
+    if (isFinished(completedCheckpointIDs) || dayEnd < currentDay)
         return ChallengeMilestoneStatus::Done;
     return currentDay < dayStart ? ChallengeMilestoneStatus::Upcoming
                                  : ChallengeMilestoneStatus::Active;
@@ -111,10 +116,13 @@ void ChallengeRecord::alignActiveMilestoneWithCurrentDay()
     const auto* milestone = activeMilestone();
     if (!milestone || milestone->dayStart <= currentDay)
         milestone = milestoneOfDay(milestones, currentDay);
-    if (!milestone) return;
-    activeMilestoneNumber = milestone->milestoneNumber;
+    if (milestone) goTo(*milestone);
+}
 
-    const auto& checkpoints = milestone->checkpoints;
+void ChallengeRecord::goTo(const ChallengeMilestone& milestone)
+{
+    activeMilestoneNumber = milestone.milestoneNumber;
+    const auto& checkpoints = milestone.checkpoints;
     const auto isOpen = [this](const ChallengeCheckpoint& checkpoint) {
         return !completedCheckpointIDs.contains(checkpoint.id);
     };
@@ -129,8 +137,12 @@ void ChallengeRecord::alignActiveMilestoneWithCurrentDay()
 
 void ChallengeRecord::alignWithDayOf(const QDateTime& now)
 {
-    currentDay = computedCurrentDay(now);
-    alignActiveMilestoneWithCurrentDay();
+    const qint64 formerDay = std::exchange(currentDay, computedCurrentDay(now));
+    const auto* const milestone = activeMilestone();
+    if (currentDay == formerDay && milestone && !milestone->isFinished(completedCheckpointIDs))
+        goTo(*milestone);
+    else
+        alignActiveMilestoneWithCurrentDay();
 }
 
 void ChallengeRecord::advanceAfterCompletedCheckpoint()

@@ -67,7 +67,8 @@ struct ChallengeMilestone {
     std::optional<QString> completionReflection; // its presence marks the milestone as done
 
     bool includesDay(qint64 day) const { return dayStart <= day && day <= dayEnd; }
-    // Done is a week when its checkpoints are, or when its days are over.
+    bool isFinished(const std::set<QString>& completedCheckpointIDs) const;
+    // Done is a week when it is finished, or when its days are over.
     ChallengeMilestoneStatus status(
         qint64 currentDay, const std::set<QString>& completedCheckpointIDs = {}) const;
 
@@ -112,8 +113,11 @@ struct ChallengeRecord {
     // Null when no milestone has the active number and none covers the current day.
     const ChallengeMilestone* activeMilestone() const;
 
+    // To its first open checkpoint, unless the user is at one there.
+    void goTo(const ChallengeMilestone& milestone);
     // Who is ahead of the days stays ahead.
     void alignActiveMilestoneWithCurrentDay();
+    // Who has gone back to an earlier week stays there until the next day.
     void alignWithDayOf(const QDateTime& now);
     void advanceAfterCompletedCheckpoint();
     void resume(const QDateTime& now);

@@ -129,8 +129,12 @@ Status challengePlanItemStatus(const Item& item, const ChallengeRecord& challeng
     const auto milestone = std::ranges::find_if(challenge.milestones,
         [&](const ChallengeMilestone& one) { return one.milestoneNumber == number; });
     if (milestone == challenge.milestones.end()) return item.status;
-    if (milestone->status(challenge.currentDay, challenge.completedCheckpointIDs)
-        == ChallengeMilestoneStatus::Done)
-        return Status::Done;
-    return challenge.activeMilestone() == &*milestone ? Status::Active : Status::Pending;
+    // Who is behind may have gone back to a week whose days are over.
+    if (challenge.activeMilestone() == &*milestone)
+        return milestone->isFinished(challenge.completedCheckpointIDs) ? Status::Done
+                                                                       : Status::Active;
+    return milestone->status(challenge.currentDay, challenge.completedCheckpointIDs)
+            == ChallengeMilestoneStatus::Done
+        ? Status::Done
+        : Status::Pending;
 }

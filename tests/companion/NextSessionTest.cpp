@@ -1,4 +1,5 @@
 #include "ServiceGate.h"
+#include "live/providers/LiveToolCalls.h"
 #include "live/session/LiveContextDebugSnapshot.h"
 #include "projects/ProjectContext.h"
 #include "support/LiveCompanionStage.h"
@@ -395,6 +396,65 @@ TEST_F(NextSessionTest, AChallengeIsInTheWeekThatItIsToday)
     challenges.pause(*project.sourceSlug);
     begin();
     EXPECT_EQ(challenges.record(*project.sourceSlug)->status, ChallengeStatus::Paused);
+}
+
+TEST_F(NextSessionTest, WhoIsBehindCanGoBackToAnEarlierWeekForTheDay)
+{
+    companion().guidedProjects().startChallengeFromURL(
+        QUrl("quillfern://challenges/vibe-code-launch-saas"));
+    ASSERT_TRUE(stage.runUntil([&] { return stage.status() == Status::Connected; }));
+    end();
+    const QString id = *atWork().sourceSlug;
+    const auto weeks = companion().memory().challenges.record(id)->milestones;
+    const auto& first = weeks[0].checkpoints;
+    const auto partAtHand = [&] {
+        const auto seen = companion().memory().atWork.plan().value().tasks;
+        EXPECT_EQ(stage.shown().plan.planTasks, seen);
+        for (const auto& week : weeks)
+            for (const auto& part : week.checkpoints)
+                if (std::ranges::equal(
+                        seen, part.steps, {}, &GeminiLiveTodoTask::labelText, &ChallengeStep::text))
+                    return part.id;
+        return QString();
+    };
+    const auto ask = [&](const Json& update) {
+        Json arguments = update;
+        arguments["challengeID"] = toJson(id);
+        const Json answer = answerToolCall(
+            LiveTool::UpdateChallengeProgress, arguments, stage.model(), stage.clock.now());
+        stage.run(1s);
+        return fromJson<QString>(answer.at("result"));
+    };
+    sleep(7);
+    begin();
+    EXPECT_EQ(ask({{"completedCheckpointIDs", {toJson(first[0].id)}}}), "ok");
+    const struct {
+        Json update;
+        QString result;
+        QString part;
+    } cases[] = {
+        {{{"activeMilestoneNumber", 1}}, "ok", first[1].id},
+        {{{"activeCheckpointID", toJson(first[1].id)}}, "ok", first[1].id},
+        {{{"activeCheckpointID", toJson(first[0].id)}}, "error", weeks[1].checkpoints[0].id},
+        {{{"activeCheckpointID", "invented"}}, "error", weeks[1].checkpoints[0].id},
+        {{{"activeMilestoneNumber", 9}}, "error", weeks[1].checkpoints[0].id},
+    };
+    for (const auto& [update, result, part] : cases) {
+        SCOPED_TRACE(update.dump());
+        const auto day = companion().memory().challenges.activeChallenge()->currentDay;
+        EXPECT_EQ(partAtHand(), weeks[1].checkpoints[0].id);
+        EXPECT_EQ(ask(update), result);
+        EXPECT_EQ(partAtHand(), part);
+        EXPECT_EQ(ask({{"phaseInsight", "Well done"}, {"currentDay", day}}), "ok");
+        EXPECT_EQ(partAtHand(), part);
+        end();
+        restartProgram(0); // or another computer
+        begin();
+        EXPECT_EQ(partAtHand(), part) << "at the next start";
+        end();
+        sleep(1);
+        begin();
+    }
 }
 
 TEST_F(NextSessionTest, ANewWeekOfAChallengeIsNobodysWork)

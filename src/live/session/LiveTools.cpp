@@ -1,5 +1,6 @@
 #include "LiveTools.h"
 
+#include "challenges/ChallengeProgress.h"
 #include "live/providers/LiveToolResponses.h"
 #include "live/values/LiveTool.h"
 #include "memory/LooseComparison.h"
@@ -71,6 +72,8 @@ Json LiveTools::take(const ChallengeMilestoneDirective& directive)
     if (!ids.isEmpty() && !isNewPlanOnItsWay())
         m_display.goBackToChallenge(
             *m_challenges.record(m_challenges.activeChallenge()->challengeID));
+    const bool hasGone =
+        canMove(update, *m_challenges.record(m_challenges.activeChallenge()->challengeID));
     m_challenges.updateProgress(update);
     const auto& challenge = m_challenges.activeChallenge();
     const auto isNoted = [&](const QString& id) {
@@ -78,9 +81,10 @@ Json LiveTools::take(const ChallengeMilestoneDirective& directive)
             || challenge->completedCheckpointIDs.contains(id);
     };
     Json answer{{"result", "ok"}};
-    if (challenge && !std::ranges::all_of(ids, isNoted))
-        answer = toolErrorResponse("Not all of this was noted: the active challenge has no step or "
-                                   "checkpoint with some of these ids.");
+    if (!hasGone || (challenge && !std::ranges::all_of(ids, isNoted)))
+        answer = toolErrorResponse("Not all of this was noted: the active challenge has no step, "
+                                   "checkpoint or week with some of these ids, or the one to go to "
+                                   "is done.");
     // Behind a checkpoint come steps whose ids it hasn't seen yet.
     if (const auto text = m_challenges.activeChallengeContextText())
         answer["active_challenge"] = toJson(*text);
