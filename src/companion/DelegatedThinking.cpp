@@ -101,7 +101,7 @@ void DelegatedThinking::finish(const Request& request, const ProjectPlanResult& 
     m_request = std::nullopt;
     m_services.bar.change(clearDeepThinkingProgress, progressKind(request));
     if (std::holds_alternative<ProjectPlanAnswer>(result))
-        m_services.bar.change(presentThoughtOutAnswer, request.questionText, summary.answerText,
+        m_services.bar.change(presentThoughtOutAnswer, request.questionText, summary.wholeText,
             summary.readableDetailText);
     qInfo("ℹ️ Live delegated deep thinking succeeded %s source_count=%d",
         qUtf8Printable(description(request)), summary.sourceCount);
@@ -146,13 +146,12 @@ DelegatedThinking::Summary DelegatedThinking::apply(
 {
     const bool hasAnswer = !result.answerText.trimmed().isEmpty();
     const bool hasDetail = !result.detailText.trimmed().isEmpty();
-    const QString answer =
-        firstCharacters((hasAnswer ? result.answerText : result.detailText).trimmed(), 900);
+    const QString whole = (hasAnswer ? result.answerText : result.detailText).trimmed();
+    const QString answer = firstCharacters(whole, 900);
     m_projects.applyTurn(request.place,
         {request.questionText, answer,
             deepThinkingAnswerContextPatch(result.contextPatch, answer, result.verification)});
-    const QString whole = result.answerText.trimmed();
-    const auto detail = readableDetailText(detailBeyond(whole, result), result.verification, 16000);
+    const auto detail = readableDetailText(detailBeyond(whole, result), result.verification);
     m_recorder.keepAnswer(request.place,
         {.role = QuillfernProjectMessageRole::Assistant,
             .kind = QuillfernProjectMessageKind::AssistantText,
@@ -160,8 +159,7 @@ DelegatedThinking::Summary DelegatedThinking::apply(
             .metadata = {{"model", result.model}}});
     return {answer,
         deepThinkingAnswerDetailText(hasDetail ? result.detailText : answer, result.verification),
-        result.model, sourceCount(result.verification), PlanOutcome::None,
-        readableDetailText(detailBeyond(answer, result), result.verification)};
+        result.model, sourceCount(result.verification), PlanOutcome::None, whole, detail};
 }
 
 DelegatedThinking::Summary DelegatedThinking::apply(

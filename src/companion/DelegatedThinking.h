@@ -37,7 +37,9 @@ private:
         QString model;
         int sourceCount = 0;
         PlanOutcome plan = PlanOutcome::None;
-        std::optional<QString> readableDetailText; // of an answer, for the card
+        // Of an answer, for the card
+        QString wholeText;
+        std::optional<QString> readableDetailText;
     };
 
     Task<> run(Request request, std::stop_token stop);

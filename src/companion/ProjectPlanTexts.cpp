@@ -122,12 +122,11 @@ QString deepThinkingAnswerDetailText(const QString& answer, const Verification& 
     return detailText({answer}, verification);
 }
 
-std::optional<QString> readableDetailText(
-    const QString& detail, const Verification& verification, qsizetype length)
+std::optional<QString> readableDetailText(const QString& detail, const Verification& verification)
 {
     const QStringList paragraphs =
         detail.trimmed().isEmpty() ? QStringList() : QStringList(detail.trimmed());
-    const QString text = detailText(paragraphs, verification, localized("Sources:"), length);
+    const QString text = detailText(paragraphs, verification, localized("Sources:"), 16000);
     return text.isEmpty() ? std::nullopt : std::optional(text);
 }
 

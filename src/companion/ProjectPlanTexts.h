@@ -18,8 +18,8 @@ QString challengeDetailText(
 QString deepThinkingAnswerDetailText(
     const QString& answer, const std::optional<ProjectPlanVerification>& verification);
 // For the user to read: without a detail the sources alone, if there are any
-std::optional<QString> readableDetailText(const QString& detail,
-    const std::optional<ProjectPlanVerification>& verification, qsizetype length = 1800);
+std::optional<QString> readableDetailText(
+    const QString& detail, const std::optional<ProjectPlanVerification>& verification);
 
 // What the working context remembers: the patch with the answer, or with the check of the sources
 QuillfernWorkingContextPatch deepThinkingAnswerContextPatch(

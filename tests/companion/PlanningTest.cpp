@@ -341,11 +341,11 @@ TEST_F(PlanningTest, TheLiveModelHasAPlanDrawnUp)
     EXPECT_FALSE(stage->shown().position.isVisible);
 }
 
-// Also what the card has no room for, and where it was given in the talk.
+// Where it was given in the talk, and on the card. The voice gets its beginning.
 TEST_F(PlanningTest, AThoughtOutAnswerIsKeptWhole)
 {
     const std::string answer(1600, 'a');
-    const std::string detail = "if cheap:\n    take()";
+    const std::string detail = "if cheap:\n    take()" + std::string(8000, 'b') + "\n\nend";
     std::string beyond;
     service.http().route(
         "POST", "/functions/v1/quillfern-api/project-plan", [&](const ServiceRequest&) {
@@ -370,6 +370,12 @@ TEST_F(PlanningTest, AThoughtOutAnswerIsKeptWhole)
         expected.insert(expected.end(), {"Which one?", "One moment.", kept});
         ASSERT_TRUE(stage->runUntil(
             [&] { return stage->client->texts.size() == qsizetype(expected.size() / 3); }));
+        const auto& card = stage->shown().content.card;
+        const QString seen = *card.bodyText + "\n\n" + card.answerDetailText.value_or(QString());
+        EXPECT_EQ(seen.trimmed().toStdString(), kept);
+        for (const QString& told :
+            {stage->client->lastText(), *visibleBarContextText(stage->shown())})
+            EXPECT_LE(told.count('b'), 1900);
     }
     EXPECT_TRUE(stage->projects().messages().empty());
     stage->companion->stop();

@@ -2,6 +2,7 @@
 
 #include "base/Ids.h"
 #include "base/Localized.h"
+#include "base/Text.h"
 
 using ActionID = GeminiLiveAdaptiveBarQuickActionID;
 using Actions = std::vector<GeminiLiveAdaptiveBarQuickAction>;
@@ -489,8 +490,9 @@ std::optional<QString> visibleBarContextText(const AdaptiveBarState& state)
         if (isFilled(text)) lines << label + *text;
     };
     add("Title: ", card.titleText);
-    add("Body: ", card.bodyText);
-    add("Answer detail:\n", card.answerDetailText);
+    // A thought-out answer may be far longer.
+    add("Body: ", firstCharacters(card.bodyText.value_or(QString()), 1800));
+    add("Answer detail:\n", firstCharacters(card.answerDetailText.value_or(QString()), 1800));
     add("Link label: ", card.linkTitleText);
     add("Link URL: ", card.linkURL);
     add("Copyable title: ", card.copyableTitleText);

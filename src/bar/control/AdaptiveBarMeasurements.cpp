@@ -25,7 +25,8 @@ public:
     double text(const std::optional<QString>& text, AdaptiveBarFont font = Text,
         double width = textWidth) const
     {
-        return m_textHeight(text.value_or(QString()).trimmed(), font, width);
+        // An answer may be far longer than the tallest bar, and is measured at each change.
+        return m_textHeight(text.value_or(QString()).trimmed().left(4000), font, width);
     }
     double line(AdaptiveBarFont font) const { return text({}, font); }
 
