@@ -54,18 +54,14 @@ std::vector<UserProfileFact> QuillfernUserProfileSnapshot::sanitizedFacts(
 {
     std::set<QString> seenIDs;
     std::vector<UserProfileFact> result;
-    for (const bool isForgotten : {false, true})
-        for (const UserProfileFact& fact : facts) {
-            const QString id = normalizedFactID(fact.id);
-            const auto key = normalizedSingleLineText(fact.key, 80);
-            const auto value = normalizedSingleLineText(fact.value, 280);
-            if (id.isEmpty() || !key || value.has_value() == isForgotten
-                || !seenIDs.insert(id).second)
-                continue;
-            result.push_back({id, fact.kind, *key, value.value_or("Forgotten"),
-                isForgotten ? 0 : clampedConfidence(fact.confidence), fact.provenance,
-                fact.updatedAt});
-        }
+    for (const UserProfileFact& fact : facts) {
+        const QString id = normalizedFactID(fact.id);
+        const auto key = normalizedSingleLineText(fact.key, 80);
+        const auto value = normalizedSingleLineText(fact.value, 280);
+        if (id.isEmpty() || !key || !value || !seenIDs.insert(id).second) continue;
+        result.push_back({id, fact.kind, *key, *value, clampedConfidence(fact.confidence),
+            fact.provenance, fact.updatedAt});
+    }
     return result;
 }
 

@@ -52,8 +52,6 @@ struct QuillfernUserProfileSnapshot {
     QDateTime updatedAt = SystemClock().now();
 
     // Cleaned texts and ids; unusable facts are dropped, and of facts with one id the first stays.
-    // One without a value is to be forgotten: it takes the place of what was known, also on the
-    // server, and is so unsure that nobody is told.
     static std::vector<UserProfileFact> sanitizedFacts(const std::vector<UserProfileFact>& facts);
     // The most important facts first, at most 16 of a kind and 60 in all.
     static std::vector<UserProfileFact> limitedFacts(std::vector<UserProfileFact> facts);

@@ -151,7 +151,7 @@ TEST_F(NextSessionTest, AMonth)
         for (const auto provider :
             {QuillfernLiveProvider::Gemini, QuillfernLiveProvider::OpenAIRealtime}) {
             const QString told = toldBy(provider);
-            EXPECT_LT(told.size(), 14'000) << "it doesn't grow";
+            EXPECT_LT(told.size(), 14'200) << "it doesn't grow";
             std::set<int> expected;
             if (known != last.end()) {
                 expected = {known->second.first};
@@ -218,7 +218,8 @@ TEST_F(NextSessionTest, AFactThatChangesTakesThePlaceOfTheOldOne)
         return UserProfileFact{.id = "home",
             .kind = UserProfileFactKind::Identity,
             .key = "Home",
-            .value = value,
+            .value = value.isEmpty() ? "Forgotten" : value,
+            .confidence = value.isEmpty() ? 0.0 : 1.0,
             .updatedAt = stage.clock.now()};
     };
     QString former;

@@ -47,8 +47,7 @@ TEST(UserProfile, CleansFacts)
         blankValue, fact("c", std::nan("")), messyKey, fact(longID + "a"), fact(longID + "b")});
     ASSERT_EQ(cleaned.size(), 4u);
     EXPECT_EQ(cleaned[0].confidence, 0);
-    EXPECT_EQ(cleaned[1].id, "c");
-    EXPECT_EQ(cleaned[1].value, "v") << "what is known goes before what is to be forgotten";
+    EXPECT_EQ(cleaned[1].id, "c") << "a dropped fact doesn't take an id";
     EXPECT_EQ(cleaned[1].confidence, 0);
     EXPECT_EQ(cleaned[2].confidence, 1);
     EXPECT_EQ(cleaned[2].key, "one two");
