@@ -106,12 +106,16 @@ QString readGemini(const Json& reply, ProviderAnswer& answer)
     return text;
 }
 
-// After a search GPT puts marks for its sources between the words, which its own program shows as
-// links.
+// After a search GPT puts its sources between the words: as marks, which its own program shows as
+// links, or as links in Markdown, whose addresses name it. Other links are the answer's own.
 QString withoutSourceMarks(QString text)
 {
     static const QRegularExpression mark(" ?\\x{E200}[^\\x{E201}]*\\x{E201}");
-    return text.remove(mark);
+    static const QString address =
+        R"(\(https?://(?:[^()\s"]|\([^()\s"]*\))*utm_source=openai[^()\s"]*\))";
+    static const QRegularExpression source(R"( ?\((?:\[[^][]*\])" + address + R"([,;]? ?)+\))");
+    static const QRegularExpression linkedWords(R"(\[([^][]*)\])" + address);
+    return text.remove(mark).remove(source).replace(linkedWords, "\\1");
 }
 
 // A citation stands behind what it proves. Its place counts characters, not halves of pairs.
@@ -129,31 +133,41 @@ void readCitations(const Json& part, std::vector<Source>& sources)
     }
 }
 
-// Some models put it into a fence, or a few words before it.
+// Some models put it into a fence, or words around it, or give it twice.
 QByteArray objectIn(const QString& text)
 {
-    const auto begin = text.indexOf('{');
-    return text.mid(begin, text.lastIndexOf('}') + 1 - begin).toUtf8();
+    static const QRegularExpression object(R"(^(\{(?:[^{}"]++|"(?:[^"\\]++|\\.)*+"|(?1))*+\}))");
+    return object.match(text.mid(text.indexOf('{'))).captured().toUtf8();
 }
 
 QString readOpenAI(const Json& reply, ProviderAnswer& answer)
 {
-    QString text;
+    QString text, commentary;
     for (const Json& item : objectList(reply, "output")) {
         for (const Json& part : objectList(item, "content")) {
             if (textOf(part, "type") != "output_text") continue;
-            text += withoutSourceMarks(textOf(part, "text"));
+            (textOf(item, "phase") == "commentary" ? commentary : text) +=
+                withoutSourceMarks(textOf(part, "text"));
             readCitations(part, answer.sources);
         }
         const Json* search = objectValue(item, {"action"});
         if (!search || textOf(item, "type") != "web_search_call") continue;
-        if (const QString query = textOf(*search, "query"); !query.isEmpty())
-            answer.searches += query;
+        Json queries = search->value("queries", Json());
+        if (!queries.is_array()) queries = Json::array({search->value("query", Json())});
+        for (const Json& query : queries)
+            if (query.is_string()) answer.searches += fromJson<QString>(query);
         for (const Json& source : objectList(*search, "sources"))
             if (const QString url = textOf(source, "url"); !url.isEmpty())
                 sourceAt(url, {}, answer.sources);
     }
-    return text;
+    return text.isEmpty() ? commentary : text;
+}
+
+// Without a citation, all pages that were consulted are the sources.
+void keepCited(std::vector<Source>& sources)
+{
+    const auto isCited = [](const Source& source) { return !source.highlights.empty(); };
+    if (std::ranges::any_of(sources, isCited)) std::erase_if(sources, std::not_fn(isCited));
 }
 
 }
@@ -185,6 +199,7 @@ Task<ProviderAnswer> AnswerProvider::ask(ProviderQuestion question, std::stop_to
     } catch (const Json::exception&) {
         throw ProviderFailure(Kind::Unreadable, "The provider's answer can't be read");
     }
+    keepCited(answer.sources);
     co_return answer;
 }
 

@@ -165,13 +165,18 @@ Json projectIntake(const ProviderAnswer& answer, const Json&, const QDateTime&)
     return checked<ProjectIntakeTurnResult>(answer.value);
 }
 
-// Only what the search itself reports.
+// Only what the search itself reports. Weather, scores and prices come without a page to cite:
+// there the answer stands for all.
 Json webSearch(const ProviderAnswer& answer, const Json& request, const QDateTime&)
 {
     Json results = Json::array();
     for (const auto& source : answer.sources)
-        results.push_back({{"title", toJson(source.title)}, {"url", toJson(source.url)},
-            {"highlights", toJson(source.highlights)}});
+        if (!source.highlights.empty())
+            results.push_back({{"title", toJson(source.title)}, {"url", toJson(source.url)},
+                {"highlights", toJson(source.highlights)}});
+    if (results.empty() && !answer.searches.empty())
+        results.push_back({{"title", request.at("query")}, {"url", ""},
+            {"highlights", Json::array({answer.value})}});
     const QString type = textOf(request, "search_type");
     return {{"query", request.at("query")}, {"search_type", toJson(type.isEmpty() ? "auto" : type)},
         {"results", results}};

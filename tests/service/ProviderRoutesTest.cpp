@@ -29,12 +29,15 @@ protected:
     Json geminiReply() const
     {
         const Json thought{{"text", "Let me see"}, {"thought", true}};
-        const Json report{{"webSearchQueries", Json::array({"bread"})},
-            {"groundingChunks",
-                Json::array({{{"web", {{"uri", "https://a.example/1"}, {"title", "a.example"}}}}})},
-            {"groundingSupports",
-                Json::array({{{"segment", {{"text", "It rises twice."}}},
-                    {"groundingChunkIndices", Json::array({0})}}})}};
+        Json report{{"webSearchQueries", Json::array({"bread"})}};
+        if (hasCited)
+            report.update(
+                {{"groundingChunks",
+                     Json::array({{{"web", {{"uri", "https://only.read"}}}},
+                         {{"web", {{"uri", "https://a.example/1"}, {"title", "a.example"}}}}})},
+                    {"groundingSupports",
+                        Json::array({{{"segment", {{"text", "It rises twice."}}},
+                            {"groundingChunkIndices", Json::array({1})}}})}});
         Json candidate{{"content",
             {{"role", "model"}, {"parts", Json::array({thought, {{"text", toJson(said)}}})}}}};
         if (hasSearched) candidate["groundingMetadata"] = report;
@@ -44,13 +47,23 @@ protected:
     {
         Json part{{"type", "output_text"}, {"text", toJson(said)}, {"annotations", Json::array()}};
         Json output = Json::array({{{"type", "reasoning"}, {"summary", Json::array()}}});
+        if (!commentary.isEmpty())
+            output.push_back({{"type", "message"}, {"phase", "commentary"},
+                {"content",
+                    Json::array({{{"type", "output_text"}, {"text", toJson(commentary)}}})}});
         if (hasSearched) {
+            const Json source = hasCited ? Json{{"type", "url"}, {"url", "https://only.read"}}
+                                         : Json{{"type", "api"}, {"name", "oai-weather"}};
             output.push_back({{"type", "web_search_call"},
-                {"action", {{"type", "search"}, {"query", "bread"}, {"sources", Json::array()}}}});
+                {"action",
+                    {{"type", "search"}, {"queries", Json::array({"bread"})},
+                        {"sources", Json::array({source})}}}});
+        }
+        if (hasSearched && hasCited)
             part["annotations"].push_back({{"type", "url_citation"}, {"title", "a.example"},
                 {"url", "https://a.example/1"}, {"start_index", 15}, {"end_index", 20}});
-        }
-        output.push_back({{"type", "message"}, {"content", Json::array({part})}});
+        output.push_back(
+            {{"type", "message"}, {"phase", "final_answer"}, {"content", Json::array({part})}});
         return {{"status", "completed"}, {"output", output}};
     }
 
@@ -84,7 +97,9 @@ protected:
     const QUrl providerURL{QString("http://127.0.0.1:%1").arg(provider.listen(0))};
     std::vector<ServiceRequest> asked;
     QString said;
+    QString commentary; // GPT's before it
     bool hasSearched = false;
+    bool hasCited = true; // what it has found, and not only read
     std::optional<ServiceReply> refusal;
 
     Service service{":memory:", ProviderKey{GetParam(), providerURL, "key"}};
@@ -134,6 +149,7 @@ TEST_P(ProviderRoutesTest, PlansWithTheSourcesOfItsSearch)
     EXPECT_EQ(working.planPatch.steps.front().labelText, "Mix the dough");
     for (const char* rule : {"A new plan has four to nine steps", "give all its steps again"})
         EXPECT_TRUE(asked.back().body.contains(rule)) << rule;
+    EXPECT_EQ(working.verification->searchedTopics, QStringList("bread"));
     ASSERT_EQ(working.verification->sources.size(), 1);
     EXPECT_EQ(working.verification->sources.front().url, "https://a.example/1");
 
@@ -168,15 +184,31 @@ TEST_P(ProviderRoutesTest, FindsTheAnswerInWhatTheModelPutsAroundIt)
         return std::get<ProjectPlanAnswer>(plan(ProjectPlanRequestKind::Answer)).answerText;
     };
     const QString object = R"({"answer_text":"Bake {it}","detail_text":"","context_patch":null})";
-    for (const char* form :
-        {"%1", "```json\n%1\n```", "Here is the JSON:\n%1", "%1\n\nAnything else?"}) {
+    for (const char* form : {"%1", "```json\n%1\n```", "Here is the JSON:\n%1",
+             "%1\n\nAnything else?", "%1\n\n%1", "%1\nSources: {a}"}) {
         said = QString(form).arg(object);
         EXPECT_EQ(answer(), "Bake {it}") << form;
     }
     if (!isGemini) {
-        said = QString(object).replace("it}",
-            "it} \uE200cite\uE202turn0search1\uE202turn0search2\uE201, twice \uE200cite\uE201");
-        EXPECT_EQ(answer(), "Bake {it}, twice");
+        said = object;
+        for (const QString& before :
+            {QString("I'll look it up."), QString(object).remove("Bake ")}) {
+            commentary = before;
+            EXPECT_EQ(answer(), "Bake {it}");
+        }
+        for (const auto& [words, shown] :
+            std::vector<std::pair<QString, QString>>{
+                {"it} \uE200cite\uE202turn0search1\uE202turn0search2\uE201, twice \uE200cite\uE201",
+                    "it}, twice"},
+                {"it} ([a.org](https://a.org/en?utm_source=openai)), twice", "it}, twice"},
+                {"it} ([a](https://a/b_(c)?utm_source=openai), [d](http://d?utm_source=openai)).",
+                    "it}."},
+                {"it} as [they say](https://a.org/?b&utm_source=openai) (twice)",
+                    "it} as they say (twice)"},
+                {"it} ([form](https://a.org))", "it} ([form](https://a.org))"}}) {
+            said = QString(object).replace("it}", words);
+            EXPECT_EQ(answer(), "Bake {" + shown);
+        }
     }
     for (const char* refusal : {"I can't do that. Write {} yourself.", "{\"answer_text\":\" \"}"}) {
         said = refusal;
@@ -222,6 +254,11 @@ TEST_P(ProviderRoutesTest, FindsOnlyWhatTheSearchReports)
     ASSERT_EQ(found.size(), 1);
     EXPECT_EQ(found.front().title, "a.example");
     EXPECT_EQ(found.front().highlights, QStringList("It rises twice."));
+    hasCited = false;
+    const auto answered = search(); // such as the weather
+    ASSERT_EQ(answered.size(), 1);
+    EXPECT_EQ(answered.front().highlights, QStringList(said));
+    hasCited = true;
     if (isGemini) return;
     said = "It rises \uE200c\uE201 twice."; // the citation stands behind the 15th letter
     EXPECT_EQ(search().front().highlights, QStringList("It rises tw"));
