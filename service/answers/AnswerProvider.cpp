@@ -13,8 +13,15 @@ using Source = ProviderAnswer::Source;
 
 namespace {
 
-constexpr auto geminiModel = "gemini-3.5-flash";
-constexpr auto openAIModel = "gpt-5.4";
+// One after the other, for models are switched off, and each has a quota of its own. The last two
+// names are Google's for its newest.
+const QStringList geminiModels{
+    "gemini-3.6-flash", "gemini-flash-latest", "gemini-flash-lite-latest"};
+const QStringList openAIModels{"gpt-5.4"};
+
+bool mayAnotherModelAnswer(int status) { return status == 404 || status == 429 || status == 503; }
+// A key without billing may not search.
+bool mayBeForSearch(int status) { return status == 400 || status == 429; }
 
 QString effortName(Effort effort)
 {
@@ -46,17 +53,22 @@ Json geminiBody(const ProviderQuestion& question)
                   {{"parts", Json::array({{{"text", toJson(question.instructions)}}})}}},
         {"contents", Json::array({{{"role", "user"}, {"parts", parts}}})},
         {"generationConfig", config}};
-    if (question.searchesWeb) body["tools"] = Json::array({{{"googleSearch", Json::object()}}});
+    if (question.searchesWeb) {
+        body["tools"] = Json::array({{{"googleSearch", Json::object()}}});
+        // Beside a schema it doesn't search otherwise.
+        if (!question.schema.is_null())
+            body["toolConfig"] = {{"includeServerSideToolInvocations", true}};
+    }
     return body;
 }
 
-Json openAIBody(const ProviderQuestion& question)
+Json openAIBody(const ProviderQuestion& question, const QString& model)
 {
     Json content = Json::array({{{"type", "input_text"}, {"text", toJson(question.text)}}});
     if (!question.image.isEmpty())
         content.push_back({{"type", "input_image"}, {"detail", "high"},
             {"image_url", toJson("data:image/jpeg;base64," + question.image)}});
-    Json body{{"model", openAIModel}, {"store", false},
+    Json body{{"model", toJson(model)}, {"store", false},
         {"instructions", toJson(question.instructions)},
         {"input", Json::array({{{"role", "user"}, {"content", content}}})},
         {"reasoning", {{"effort", toJson(effortName(question.effort))}}}};
@@ -80,6 +92,7 @@ Source& sourceAt(const QString& url, const QString& title, std::vector<Source>& 
 
 QString readGemini(const Json& reply, ProviderAnswer& answer)
 {
+    if (const QString model = textOf(reply, "modelVersion"); !model.isEmpty()) answer.model = model;
     QString text;
     const Json& candidates = objectList(reply, "candidates");
     if (candidates.empty()) return text;
@@ -174,23 +187,56 @@ void keepCited(std::vector<Source>& sources)
 
 Task<ProviderAnswer> AnswerProvider::ask(ProviderQuestion question, std::stop_token stop)
 {
-    const bool isGemini = m_key.provider == ProviderKey::Provider::Gemini;
+    Deadline deadline(m_clock, question.timeLimit, stop);
+    try {
+        co_return co_await askModels(std::move(question), deadline.token());
+    } catch (const Cancelled&) {
+        if (!deadline.hasPassed()) throw;
+        throw ProviderFailure(Kind::Late, "The request timed out.");
+    }
+}
+
+Task<ProviderAnswer> AnswerProvider::askModels(ProviderQuestion question, std::stop_token stop)
+{
+    QStringList models = isGemini() ? geminiModels : openAIModels;
+    while (true) {
+        try {
+            co_return co_await askModel(models.front(), question, stop);
+        } catch (const ProviderFailure& refusal) {
+            // A question without a schema is nothing but a search.
+            if (isGemini() && question.searchesWeb && !question.schema.is_null()
+                && mayBeForSearch(refusal.status)) {
+                question.searchesWeb = false;
+                question.instructions +=
+                    "\nYou can't search the web now: say so where something may have changed.";
+            } else if (models.size() > 1 && mayAnotherModelAnswer(refusal.status)) {
+                models.removeFirst();
+            } else {
+                throw;
+            }
+        }
+    }
+}
+
+Task<ProviderAnswer> AnswerProvider::askModel(
+    QString model, ProviderQuestion question, std::stop_token stop)
+{
     HttpRequest request{.url = m_key.baseURL,
         .headers = {{"Content-Type", "application/json"}},
-        .body = jsonText(isGemini ? geminiBody(question) : openAIBody(question)),
+        .body = jsonText(isGemini() ? geminiBody(question) : openAIBody(question, model)),
         .timeout = question.timeLimit,
         .mayGoTwice = true}; // it stores nothing, and providers close connections that are idle
-    if (isGemini) {
-        request.url.setPath(QString("/v1beta/models/%1:generateContent").arg(geminiModel));
+    if (isGemini()) {
+        request.url.setPath(QString("/v1beta/models/%1:generateContent").arg(model));
         request.headers.emplace_back("x-goog-api-key", m_key.key.toUtf8());
     } else {
         request.url.setPath("/v1/responses");
         request.headers.emplace_back("Authorization", "Bearer " + m_key.key.toUtf8());
     }
     const Json reply = co_await send(std::move(request), stop);
-    ProviderAnswer answer{.model = isGemini ? geminiModel : openAIModel};
+    ProviderAnswer answer{.model = model};
     try {
-        const QString text = isGemini ? readGemini(reply, answer) : readOpenAI(reply, answer);
+        const QString text = isGemini() ? readGemini(reply, answer) : readOpenAI(reply, answer);
         if (text.trimmed().isEmpty())
             throw ProviderFailure(Kind::Unreadable, "The provider gave no answer");
         answer.value = question.schema.is_null() ? toJson(text) : parseJson(objectIn(text));

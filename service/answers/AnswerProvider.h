@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/Clock.h"
 #include "base/HttpClient.h"
 #include "base/JsonRecord.h"
 
@@ -22,7 +23,7 @@ struct ProviderQuestion {
     QString image; // a JPEG in Base64, or empty
     bool searchesWeb = false;
     Effort effort = Effort::Medium;
-    std::chrono::seconds timeLimit{55};
+    std::chrono::seconds timeLimit{55}; // for all models that are asked
 };
 
 struct ProviderAnswer {
@@ -52,17 +53,21 @@ struct ProviderFailure : std::runtime_error {
     int status; // of the reply that refused, else 0
 };
 
-// Asks a provider's text model one question at a time.
+// Asks a provider's text models one question at a time.
 class AnswerProvider {
 public:
-    explicit AnswerProvider(ProviderKey key) : m_key(std::move(key)) { }
+    AnswerProvider(ProviderKey key, Clock& clock) : m_key(std::move(key)), m_clock(clock) { }
 
     // Fails with a ProviderFailure.
     Task<ProviderAnswer> ask(ProviderQuestion question, std::stop_token stop);
 
 private:
+    bool isGemini() const { return m_key.provider == ProviderKey::Provider::Gemini; }
+    Task<ProviderAnswer> askModels(ProviderQuestion question, std::stop_token stop);
+    Task<ProviderAnswer> askModel(QString model, ProviderQuestion question, std::stop_token stop);
     Task<Json> send(HttpRequest request, std::stop_token stop);
 
     const ProviderKey m_key;
+    Clock& m_clock;
     HttpClient m_http;
 };

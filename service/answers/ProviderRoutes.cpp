@@ -386,7 +386,7 @@ ProviderRoutes::ProviderRoutes(Api& api, Clock& clock, const std::optional<Provi
         });
         return;
     }
-    m_provider = std::make_unique<AnswerProvider>(*key);
+    m_provider = std::make_unique<AnswerProvider>(*key, clock);
     std::set<QString> paths;
     for (const ProviderRoute& route : routes()) paths.insert(route.path);
     for (const QString& path : paths)

@@ -91,8 +91,8 @@ GeminiScreenAnalysisClient::GeminiScreenAnalysisClient(
     Backend backend, const QProcessEnvironment& environment)
     : m_backend(std::move(backend))
     , m_localGeminiAPIKey(environmentText(environment, "GEMINI_API_KEY"))
-    , m_directModel(
-          environmentText(environment, "GEMINI_SCREEN_ANALYSIS_MODEL").value_or("gemini-3.5-flash"))
+    , m_directModel(environmentText(environment, "GEMINI_SCREEN_ANALYSIS_MODEL")
+              .value_or("gemini-flash-latest"))
 {
     if (m_directModel.startsWith("models/")) m_directModel.remove(0, 7);
     m_directURL = QUrl(geminiBaseURL(environment).toString() + "/v1beta/models/" + m_directModel

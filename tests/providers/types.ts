@@ -7,6 +7,7 @@ import type {
     ResponseFormat,
     ThinkingLevel,
     Tool,
+    ToolConfig,
     Type,
 } from "@google/genai";
 import type { ClientSecretCreateParams } from "openai/resources/realtime/client-secrets";
@@ -38,6 +39,7 @@ export type GeminiQuestion = Sent<{
     contents: Content[];
     systemInstruction?: Content;
     tools?: Tool[];
+    toolConfig?: ToolConfig;
     // The API takes one format where the package has a list.
     generationConfig: Omit<GenerationConfig, "responseFormat"> &
         Pick<GenerateContentConfig, "responseJsonSchema"> & { responseFormat?: ResponseFormat };

@@ -7,6 +7,8 @@
 #include "live/providers/OpenAIRealtimeWebSearchClient.h"
 #include "support/SentMessages.h"
 
+using namespace std::chrono_literals;
+
 namespace {
 
 using Provider = ProviderKey::Provider;
@@ -22,7 +24,9 @@ protected:
         provider.route("POST", "/*", [this](const ServiceRequest& request) {
             asked.push_back(request);
             keepSentMessage(request.path, request.json());
-            return refusal.value_or(ServiceReply::json(isGemini ? geminiReply() : openAIReply()));
+            if (const int status = refusedWith(request))
+                return ServiceReply::json({{"error", {{"message", "No credit"}}}}, status);
+            return ServiceReply::json(isGemini ? geminiReply() : openAIReply());
         });
     }
 
@@ -100,7 +104,7 @@ protected:
     QString commentary; // GPT's before it
     bool hasSearched = false;
     bool hasCited = true; // what it has found, and not only read
-    std::optional<ServiceReply> refusal;
+    std::function<int(const ServiceRequest&)> refusedWith = [](const auto&) { return 0; };
 
     Service service{":memory:", ProviderKey{GetParam(), providerURL, "key"}};
     const QUrl address{QString("http://127.0.0.1:%1").arg(service.listen(0))};
@@ -271,7 +275,7 @@ TEST_P(ProviderRoutesTest, GivesItsOwnErrorInsteadOfAMadeUpAnswer)
         said = unusable;
         EXPECT_TRUE(failureOf(ask).starts_with("502 invalid_structured_output")) << unusable;
     }
-    refusal = ServiceReply::json({{"error", {{"message", "No credit"}}}}, 429);
+    refusedWith = [](const auto&) { return 429; };
     EXPECT_EQ(failureOf(ask), "502 gemini_upstream No credit");
     try {
         plan(ProjectPlanRequestKind::Plan); // told in a stream
@@ -280,6 +284,69 @@ TEST_P(ProviderRoutesTest, GivesItsOwnErrorInsteadOfAMadeUpAnswer)
         EXPECT_EQ(error.serverErrorCode, "gemini_upstream");
         EXPECT_EQ(error.upstreamStatusCode, 429);
     }
+}
+
+TEST_P(ProviderRoutesTest, GetsAnAnswerFromWhatAGeminiKeyMayUse)
+{
+    if (!isGemini) return;
+    struct Case {
+        int search; // the status that refuses it
+        std::map<QString, int> models; // likewise
+        QString asked;
+    };
+    const auto modelOf = [](const ServiceRequest& request) {
+        return request.path.section('/', -1).section(':', 0, 0);
+    };
+    const QString first = "gemini-3.6-flash", newest = "gemini-flash-latest",
+                  smallest = "gemini-flash-lite-latest", searches = " searches, ";
+    for (const auto& [search, models, expected] : std::vector<Case>{{0, {}, first + searches},
+             {429, {}, first + searches + first + ", "}, {400, {}, first + searches + first + ", "},
+             {0, {{first, 404}}, first + searches + newest + searches},
+             {0, {{first, 503}, {newest, 503}},
+                 first + searches + newest + searches + smallest + searches},
+             {429, {{first, 429}}, first + searches + first + ", " + newest + ", "},
+             {0, {{first, 401}}, first + searches}}) {
+        asked.clear();
+        said = planAnswer;
+        refusedWith = [&](const ServiceRequest& request) {
+            const auto model = models.find(modelOf(request));
+            if (search && request.json().contains("tools")) return search;
+            return model == models.end() ? 0 : model->second;
+        };
+        QString model = "none";
+        try {
+            model = std::get<ProjectPlanWorkingPlan>(plan(ProjectPlanRequestKind::Plan)).model;
+        } catch (const ProjectPlanClientError& error) {
+            EXPECT_EQ(error.upstreamStatusCode, 401);
+        }
+        QString requests;
+        for (const ServiceRequest& request : asked) {
+            const bool isSearching = request.json().contains("tools");
+            EXPECT_EQ(request.json().contains("toolConfig"), isSearching);
+            EXPECT_EQ(request.body.contains("You can't search the web now"), !isSearching);
+            requests += modelOf(request) + (isSearching ? searches : ", ");
+        }
+        EXPECT_EQ(requests, expected);
+        if (model != "none") EXPECT_EQ(model, modelOf(asked.back()));
+    }
+}
+
+TEST_P(ProviderRoutesTest, AllItsModelsTogetherHaveOneTimeLimit)
+{
+    if (!isGemini) return;
+    ManualClock clock(QDateTime::currentDateTimeUtc());
+    refusedWith = [&clock](const auto&) {
+        clock.advance(20s);
+        return 503;
+    };
+    AnswerProvider models({GetParam(), providerURL, "key"}, clock);
+    try {
+        runTask([&](std::stop_token stop) { return models.ask({.timeLimit = 30s}, stop); });
+        ADD_FAILURE();
+    } catch (const ProviderFailure& failure) {
+        EXPECT_EQ(failure.kind, ProviderFailure::Kind::Late);
+    }
+    EXPECT_EQ(asked.size(), 2);
 }
 
 TEST_P(ProviderRoutesTest, AsksAgainWhenTheConnectionIsLost)
