@@ -359,10 +359,12 @@ ProviderQuestion questionFor(const ProviderRoute& route, Json request, const QDa
 // What the program is told of a failure; the reason is the provider's.
 Json failureBody(const ProviderRoute& route, const ProviderFailure& failure)
 {
-    const bool isUnreadable = failure.kind == ProviderFailure::Kind::Unreadable;
+    const char* code = route.failureCode;
+    if (failure.kind == ProviderFailure::Kind::Unreadable) code = "invalid_structured_output";
+    // Another try seldom helps, so the user sees why.
+    if (failure.status >= 400 && failure.status < 500) code = BackendFailure::providerRefused;
     const QString reason = QString::fromUtf8(failure.what());
-    Json body{{"error", toJson(QString(route.failureText) + ": " + reason)},
-        {"code", isUnreadable ? "invalid_structured_output" : route.failureCode},
+    Json body{{"error", toJson(QString(route.failureText) + ": " + reason)}, {"code", code},
         {"upstream_message", toJson(reason)}};
     if (failure.status) body["upstream_status"] = failure.status;
     return body;

@@ -49,12 +49,22 @@ Json refusalBody(const HttpReply& reply);
 
 // What the service told of a failure. All absent when it was not asked.
 struct BackendFailure {
+    // The code by which only the local service tells that the provider of the user's own key has
+    // refused the question.
+    static constexpr char providerRefused[] = "provider_refused";
+
     std::optional<qint64> statusCode;
     std::optional<QString> responseText;
     std::optional<QString> serverErrorCode;
     std::optional<qint64> upstreamStatusCode;
     std::optional<QString> upstreamErrorCode;
     std::optional<QString> upstreamErrorMessage;
+
+    // What the provider says of such a refusal, for the user.
+    std::optional<QString> providersWords() const
+    {
+        return serverErrorCode == providerRefused ? upstreamErrorMessage : std::nullopt;
+    }
 
     bool operator==(const BackendFailure&) const = default;
 };

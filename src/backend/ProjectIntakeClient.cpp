@@ -20,5 +20,6 @@ Task<ProjectIntakeTurnResult> ProjectIntakeClient::sendProjectIntakeTurn(
         fillFormat(localized("Project intake failed (%d)."), {refusal.status}),
         {.statusCode = reply.status,
             .responseText = refusal.failure.responseText,
-            .serverErrorCode = refusal.failure.serverErrorCode});
+            .serverErrorCode = refusal.failure.serverErrorCode,
+            .upstreamErrorMessage = refusal.failure.upstreamErrorMessage});
 }

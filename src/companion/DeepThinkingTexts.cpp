@@ -39,6 +39,7 @@ QString deepThinkingFailureMessage(const std::exception& error)
     const QString generic = localized("Quillfern could not finish Deep Thinking. Try again.");
     if (const auto* const refusal = dynamic_cast<const ClientError*>(&error)) {
         if (!refusal->statusCode) return failureText(error);
+        if (const auto words = refusal->providersWords()) return *words;
         return serverErrorMessage(refusal->serverErrorCode.value_or(QString())).value_or(generic);
     }
     const auto* const failure = dynamic_cast<const HttpFailure*>(&error);

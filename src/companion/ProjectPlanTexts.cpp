@@ -167,6 +167,7 @@ QString projectPlanFailureMessage(const std::exception& error)
     if (isSignInLost(error)) return localized("Sign in again to create a project plan.");
     const QString generic = localized("Quillfern could not create the project plan. Try again.");
     if (const auto* const refusal = dynamic_cast<const ProjectPlanClientError*>(&error)) {
+        if (const auto words = refusal->providersWords()) return *words;
         if (const auto text = serverErrorMessage(refusal->serverErrorCode.value_or(QString())))
             return *text;
         return refusal->statusCode ? generic : failureText(error);

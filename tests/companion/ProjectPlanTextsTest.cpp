@@ -1,6 +1,8 @@
 #include "companion/ProjectPlanTexts.h"
+#include "backend/GeminiContextTurnClient.h"
 #include "backend/ProjectPlanClient.h"
 #include "companion/CompanionTexts.h"
+#include "companion/DeepThinkingTexts.h"
 #include "companion/GuidedProjects.h"
 #include "companion/ProjectPlanIntakeBridgeResult.h"
 
@@ -77,6 +79,16 @@ TEST(ProjectPlanTextsTest, Failures)
     EXPECT_EQ(projectPlanFailureMessage(ProjectPlanClientError("Its own text")), "Its own text");
     EXPECT_EQ(projectPlanFailureMessage(HttpFailure("", HttpFailure::TimedOut)), connection);
     EXPECT_EQ(projectPlanFailureMessage(HttpFailure("", HttpFailure::Other)), generic);
+
+    BackendFailure failure{.statusCode = 502, .upstreamErrorMessage = "No credit"};
+    for (const auto& [code, planning, thinking] :
+        {std::tuple("provider_refused", "No credit", "No credit"), // the local service's own
+            {"gemini_upstream", "Project planning is temporarily unavailable. Try again.",
+                "Deep Thinking is temporarily unavailable. Try again."}}) {
+        failure.serverErrorCode = code;
+        EXPECT_EQ(projectPlanFailureMessage(ProjectPlanClientError("", failure)), planning);
+        EXPECT_EQ(deepThinkingFailureMessage(GeminiContextTurnClientError("", failure)), thinking);
+    }
 }
 
 TEST(ProjectPlanTextsTest, ImportFailures)

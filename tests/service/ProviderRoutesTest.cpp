@@ -25,7 +25,7 @@ protected:
             asked.push_back(request);
             keepSentMessage(request.path, request.json());
             if (const int status = refusedWith(request))
-                return ServiceReply::json({{"error", {{"message", "No credit"}}}}, status);
+                return ServiceReply::json({{"error", {{"message", toJson(reason)}}}}, status);
             return ServiceReply::json(isGemini ? geminiReply() : openAIReply());
         });
     }
@@ -104,6 +104,7 @@ protected:
     QString commentary; // GPT's before it
     bool hasSearched = false;
     bool hasCited = true; // what it has found, and not only read
+    QString reason = "No credit";
     std::function<int(const ServiceRequest&)> refusedWith = [](const auto&) { return 0; };
 
     Service service{":memory:", ProviderKey{GetParam(), providerURL, "key"}};
@@ -275,15 +276,27 @@ TEST_P(ProviderRoutesTest, GivesItsOwnErrorInsteadOfAMadeUpAnswer)
         said = unusable;
         EXPECT_TRUE(failureOf(ask).starts_with("502 invalid_structured_output")) << unusable;
     }
-    refusedWith = [](const auto&) { return 429; };
-    EXPECT_EQ(failureOf(ask), "502 gemini_upstream No credit");
-    try {
-        plan(ProjectPlanRequestKind::Plan); // told in a stream
-        ADD_FAILURE();
-    } catch (const ProjectPlanClientError& error) {
-        EXPECT_EQ(error.serverErrorCode, "gemini_upstream");
-        EXPECT_EQ(error.upstreamStatusCode, 429);
+    const auto askBefore = [this](std::stop_token stop) {
+        return ProjectIntakeClient(backend).sendProjectIntakeTurn(
+            {}, {}, false, token, English, stop);
+    };
+    for (const auto& [status, code] :
+        {std::pair(500, "gemini_upstream"), {403, "provider_refused"}, {429, "provider_refused"}}) {
+        refusedWith = [status](const auto&) { return status; };
+        const std::string failure = std::string("502 ") + code + " No credit";
+        EXPECT_EQ(failureOf(ask), failure);
+        EXPECT_EQ(failureOf(askBefore), failure);
+        try {
+            plan(ProjectPlanRequestKind::Plan); // told in a stream
+            ADD_FAILURE();
+        } catch (const ProjectPlanClientError& error) {
+            EXPECT_EQ(error.serverErrorCode, code);
+            EXPECT_EQ(error.upstreamErrorMessage, "No credit");
+            EXPECT_EQ(error.upstreamStatusCode, status);
+        }
     }
+    reason = "Consumer 'api_key:key' has been suspended."; // so Google names it
+    EXPECT_EQ(failureOf(ask), "502 provider_refused Consumer 'api_key' has been suspended.");
 }
 
 TEST_P(ProviderRoutesTest, GetsAnAnswerFromWhatAGeminiKeyMayUse)
