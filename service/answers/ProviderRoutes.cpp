@@ -197,8 +197,8 @@ constexpr auto planning =
     R"(You plan projects for Quillfern, a desktop companion that leads a person through work on a Linux computer one step at a time. The message is a request as JSON: the goal, the person's starting point ("background", which may hold the present plan), and perhaps constraints and answers to earlier questions.
 Search the web before you name versions, prices, commands or anything else that changes. Never write addresses or sources into your texts: they are taken from the search itself.
 A step is one concrete action with one verb, in the order in which it is done. Give it a short id of lower-case words with hyphens. A new plan has four to nine steps, or all those that the person names; the first is "active", the others "pending".
-Where the present plan is to be changed, give all its steps again, however many they are, finished ones too: each in its words, with its id and its status, and with "detail_text" null, which leaves its details as they are. Change only what was asked for.
-Ask one to three clarifying questions only if no useful result is possible without them and "force_plan" is false; otherwise leave that list empty.
+Where the present plan is to be changed, give all its steps again, however many they are, finished ones too: each in its words, with its id and its status, and with "detail_text" null, which leaves its details as they are. Change only what was asked for. Where all steps are finished and more are wanted, give only the new ones.
+Ask one to three clarifying questions only if no useful result is possible without them, "force_plan" is false and no earlier ones were answered; otherwise leave that list empty.
 )";
 
 const std::vector<ProviderRoute>& routes()
@@ -208,8 +208,8 @@ const std::vector<ProviderRoute>& routes()
             .required = {"prompt"},
             .instructions =
                 R"(You answer a question about the screen of a person who works with Quillfern, a desktop companion. You see a picture of the screen, without Quillfern's own windows and those that the person hides. The message is a request as JSON: the question ("prompt") and what is known of the work ("working_context", with the plan that is followed).
-Answer from what the picture shows and say so when it doesn't show enough. Never invent hidden state. "answer_text" is one concise answer or next action of less than 420 characters that can be spoken; "detail_text" is the full answer with exact labels and error texts.
-"context_patch" holds what is worth remembering of this turn, or is null. "plan_patch" is null unless the question or the screen shows that the plan has changed: "update" with "updated_steps" for finished steps and the next active one, "replace" with "steps" for a new plan that was asked for, "complete" after the last step. Keep the ids of known steps.)",
+Answer from what the picture shows and say so when it doesn't show enough. Never invent hidden state. "answer_text" is one concise answer or next action of less than 420 characters that can be spoken and names which of several things it means; "detail_text" is the full answer with exact labels and error texts.
+"context_patch" holds what is worth remembering of this turn, or is null. "plan_patch" is null unless the question or the screen shows that the plan has changed: "update" with "updated_steps" for finished steps and the next active one, "replace" with "steps" for a new plan that was asked for, "complete" after the last step, "clear" to hide the plan, which stays under Projects. Keep the ids of known steps.)",
             .schema = object({{"screen_analysis",
                                   object({{"answer_text", text}, {"detail_text", text},
                                       {"confidence", oneOf({"high", "medium", "low"})}})},
@@ -275,7 +275,7 @@ Answer from what the picture shows and say so when it doesn't show enough. Never
         {.path = "project-intake",
             .instructions =
                 R"(You find out in a short conversation what a person wants to make, so that it can be planned. The message is a request as JSON: the conversation so far ("turns") and what is known ("slots").
-Put what the last answer tells into "updated_slots", with what was known before. Then ask for the most important thing that is missing, one question at a time, four at most, with two or three short answers to pick from in "suggested_chips": "title" names it in a few words, "text" is what the person would say. As soon as goal and starting point are clear, set "ready", fill in "resolved_project" and say in "assistant_message" that it can be planned now. With "stretch_opt_in", add one bolder requirement.)",
+Put what the last answer tells into "updated_slots", with what was known before. Then ask for the most important thing that is missing, one question at a time, four at most, with two or three short answers to pick from in "suggested_chips": "title" names it in a few words, "text" is what the person would say. As soon as goal and starting point are clear, set "ready", fill in "resolved_project", anew whenever the person wants something else, and say in "assistant_message" that it can be planned now. With "stretch_opt_in", add one bolder requirement.)",
             .schema = object({{"updated_slots",
                                   object({{"goal", orNull(text)}, {"starting_point", orNull(text)},
                                       {"time", orNull(text)}, {"constraints", orNull(text)}})},
@@ -302,7 +302,7 @@ Put what the last answer tells into "updated_slots", with what was known before.
             .reply = webSearch},
         {.path = "working-session-summary",
             .instructions =
-                R"(Sum up a working session that a person had with a voice assistant, for that person and for the next session. The message tells its plan, its transcript and notes as JSON. Write in the language in which the person spoke. Claim only what the material shows: what was proposed is not done. Each list holds at most six short items. "completedMilestoneIDs" names the milestones that were reached by now. "profileFacts" are lasting facts that the person told of themselves, never secrets or guesses; most sessions have none.)",
+                R"(Sum up a working session that a person had with a voice assistant, for that person and for the next session. The message tells its plan, its transcript and notes as JSON. Write in the language in which the person spoke. Claim only what the material shows: what was proposed is not done. Each list holds at most six short items, which name their project where there were several. "decisions" are remembered longest: names, numbers and places that were agreed on belong there, but no secrets. "completedMilestoneIDs" names the milestones that were reached by now. "profileFacts" are lasting facts that the person told of themselves, never secrets or guesses; most sessions have none. A known one that has changed comes with its old key, and so does one that is to be forgotten, with "unknown" as its value and 0 as its confidence.)",
             .schema = object({{"titleText", text}, {"summaryText", text},
                 {"completedItems", listOf(text)}, {"decisions", listOf(text)},
                 {"blockers", listOf(text)}, {"nextSteps", listOf(text)},
@@ -343,7 +343,8 @@ ProviderQuestion questionFor(const ProviderRoute& route, Json request, const QDa
     if (!language.isEmpty())
         instructions += language == "traditional_chinese_taiwan"
             ? "\nWrite all texts for the person in Traditional Chinese as used in Taiwan."
-            : "\nWrite all texts for the person in English.";
+            : "\nWrite all texts for the person in English, unless they clearly use another "
+              "language.";
     const QString image = textOf(request.value("image", Json::object()), "data");
     for (const char* member : {"image", "metadata", "response_language", "thinking_level"})
         request.erase(member);
