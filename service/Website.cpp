@@ -35,11 +35,13 @@ QString linkTo(const QString& address, const QString& title, const QString& text
 QString projectsPage()
 {
     QString list = "<p>" + localized("Each opens in Quillfern.");
+    const QString locale = preferredWebUILocale();
     for (const QString& file : QDir(projectFolder).entryList()) {
         const QString slug = file.chopped(5);
-        const Json shown = *project(slug, preferredWebUILocale());
-        list += linkTo("quillfern://projects/" + slug + "?launch_id=website", textOf(shown, "name"),
-            textOf(shown, "summary"));
+        const Json shown = *project(slug, locale);
+        QString link = "quillfern://projects/" + slug + "?launch_id=website";
+        if (locale != "en") link += "&locale=" + locale;
+        list += linkTo(link, textOf(shown, "name"), textOf(shown, "summary"));
     }
     list += "<h2>" + localized("Challenges") + "</h2>";
     for (const auto& [slug, title] :
