@@ -114,7 +114,9 @@ inline void thoughtOut(AdaptiveBarState& state)
     state.content.card = {.titleText = "Which host suits a small site?",
         .bodyText = "The smaller plan is enough, and you can change it every month.",
         .answerDetailText = "Both plans have the same speed. The larger one only adds mailboxes."
-                            "\n\nSources:\n- Plans compared: https://example.org/plans",
+                            "\n\nSources:\n- example.org: https://vertexaisearch.cloud.google.com/"
+                            "grounding-api-redirect/"
+            + QString("AUZIYQH-x_7").repeated(20),
         .source = AdaptiveBarRichCardSource::ActionCard};
 }
 inline void code(AdaptiveBarState& state)

@@ -463,7 +463,8 @@ export const states: Record<string, Made> = {
             titleText: "Which host suits a small site?",
             bodyText: "The smaller plan is enough, and you can change it every month.",
             answerDetailText:
-                "Both plans have the same speed. The larger one only adds mailboxes.\n\nSources:\n- Plans compared: https://example.org/plans",
+                "Both plans have the same speed. The larger one only adds mailboxes.\n\nSources:\n- example.org: https://vertexaisearch.cloud.google.com/grounding-api-redirect/" +
+                "AUZIYQH-x_7".repeat(20),
             richCardSource: "actionCard",
         },
         quickActions: [{ id: "next", labelText: "Next" }],

@@ -2,6 +2,8 @@
 
 #include "AdaptiveBarAnswers.h"
 
+#include <QRegularExpression>
+
 namespace {
 
 using Entries = std::vector<GeminiLiveTranscriptEntry>;
@@ -29,6 +31,12 @@ public:
         return m_textHeight(text.value_or(QString()).trimmed().left(4000), font, width);
     }
     double line(AdaptiveBarFont font) const { return text({}, font); }
+    // Of a long address the page shows the beginning.
+    double detail(QString words) const
+    {
+        static const QRegularExpression longAddress("https?://[!-~]{93,}");
+        return text(words.replace(longAddress, QString(40, '0')), Small, 436);
+    }
 
     // With the gap above them
     double chips() const { return hasChips() ? 8 + std::max(28.0, line(Text) + 8) : 0; }
@@ -188,7 +196,7 @@ double answerDetailHeight(const AdaptiveBarState& state, double above, const Mea
 {
     const auto& detail = state.content.screenQuestionAnswerPreview->detailText;
     if (isBlank(detail) || isScreenQuestionTranscriptPresented(state)) return 0;
-    return std::clamp(34 + measure.text(detail, Small, 436), 0.0, std::max(356 - above, 80.0));
+    return std::clamp(34 + measure.detail(*detail), 0.0, std::max(356 - above, 80.0));
 }
 
 double transcriptTabHeight(const AdaptiveBarState& state, const AdaptiveBarTextHeight& textHeight)
@@ -276,8 +284,7 @@ double nowSurfaceBaseHeight(const AdaptiveBarState& state, const AdaptiveBarText
     const AdaptiveBarRichCard& card = state.content.card;
     const Measurer measure(state, textHeight);
     double total = isBlank(card.bodyText) ? 50 : 58 + measure.text(card.bodyText);
-    if (!isBlank(card.answerDetailText))
-        total += 8 + 36 + measure.text(card.answerDetailText, Small, 436);
+    if (!isBlank(card.answerDetailText)) total += 8 + 36 + measure.detail(*card.answerDetailText);
     if (!isBlank(card.copyableText)) {
         total += 8 + 20 + std::max(measure.text(card.copyableText, Code, 368), 34.0);
         if (!isBlank(card.copyableTitleText)) total += 18;

@@ -33,13 +33,17 @@ export function splitAtAddresses(words: string): string[] {
     return words.split(/(https?:\/\/[\w\-.~:/?#[\]@!$&'()*+,;=%]*[\w\-~/#=&%+])/);
 }
 
+// Google's address of a page that it has found has some 300 letters: only its beginning is seen.
+// AdaptiveBarMeasurements.cpp measures it so, too.
+const lookOf = (address: string) => (address.length > 100 ? "one-line in-words" : "");
+
 // Text from elsewhere, in which web addresses can be opened.
 export function Linked({ words }: { words: string }) {
     return (
         <>
             {splitAtAddresses(words).map((part, index) =>
                 index % 2 ? (
-                    <WebLink key={index} url={part}>
+                    <WebLink key={index} url={part} class={lookOf(part)}>
                         {part}
                     </WebLink>
                 ) : (
