@@ -265,7 +265,8 @@ void GeminiLiveClient::handleServerContent(const Json& content)
         tell().onInterrupted();
     }
     if (const Json* transcript = objectValue(content, {"inputTranscription"}))
-        if (const auto text = textValue(*transcript, {"text"})) tell().onInputTranscript(*text);
+        if (auto text = textValue(*transcript, {"text"}))
+            tell().onInputTranscript(text->remove("<noise>")); // its word for what is no speech
     if (const Json* transcript = objectValue(content, {"outputTranscription"}))
         if (const auto text = textValue(*transcript, {"text"})) tell().onOutputTranscript(*text);
 

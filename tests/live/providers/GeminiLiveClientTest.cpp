@@ -284,6 +284,7 @@ TEST_F(GeminiLiveClientTest, HearsWhatTheServerSays)
         {R"({"serverContent":{"interrupted":true,"inputTranscription":{"text":" a"},
              "outputTranscription":{"text":""}}})",
             {"interrupted", "user:  a", "model: "}},
+        {R"({"serverContent":{"inputTranscription":{"text":"<noise>"}}})", {"user: "}},
         {R"({"serverContent":{"turnComplete":"true","interrupted":1}})", {}},
         {R"({"serverContent":{"generationComplete":true}})", {"turn complete"}},
         {R"({"serverContent":{"modelTurn":{"parts":[{"text":"thought"}]}}})", {"progress"}},
