@@ -12,8 +12,7 @@ struct GeminiLiveModel {
     const char* namePrefix;
     Thinking thinking; // how its setup says how much it thinks; Unset where it refuses to be told
     bool offersGoogleSearch; // whether it can search the web by itself
-    Tools
-        tools; // what it does while one works; who waits takes no hint when to speak of the answer
+    Tools tools; // while they work; who waits takes no hint when to speak of their answers
 
     static const GeminiLiveModel& named(const QString& modelName);
 };

@@ -44,12 +44,10 @@ Json ignoredToolResponse(Unheard reason)
 
 Json cardToolResponse()
 {
-    return {{"result", "ok"},
-        {"note",
-            toJson(
-                fillFormat("The user finds the card on the bar under \"%@\", until the next card "
-                           "takes its place.",
-                    {localized("Now")}))}};
+    const QString note = fillFormat(
+        "The user finds the card on the bar under \"%@\", until the next card takes its place.",
+        {localized("Now")});
+    return {{"result", "ok"}, {"note", toJson(note)}};
 }
 
 Json planToolResponse(const std::optional<QString>& planText)
