@@ -120,13 +120,17 @@ QString readGemini(const Json& reply, ProviderAnswer& answer)
 }
 
 // After a search GPT puts its sources between the words: as marks, which its own program shows as
-// links, or as links in Markdown, whose addresses name it. Other links are the answer's own.
+// links, or as links in Markdown, whose addresses name it or whose words only the site. Other links
+// are the answer's own.
 QString withoutSourceMarks(QString text)
 {
     static const QRegularExpression mark(" ?\\x{E200}[^\\x{E201}]*\\x{E201}");
     static const QString address =
         R"(\(https?://(?:[^()\s"]|\([^()\s"]*\))*utm_source=openai[^()\s"]*\))";
-    static const QRegularExpression source(R"( ?\((?:\[[^][]*\])" + address + R"([,;]? ?)+\))");
+    static const QString site =
+        R"(\[(?:www\.)?([\w.-]+)\]\(https?://(?:www\.)?\g{-1}(?:[/?#](?:[^()\s"]|\([^()\s"]*\))*)?\))";
+    static const QRegularExpression source(
+        R"( ?\((?:(?:\[[^][]*\])" + address + "|" + site + R"()[,;]? ?)+\))");
     static const QRegularExpression linkedWords(R"(\[([^][]*)\])" + address);
     return text.remove(mark).remove(source).replace(linkedWords, "\\1");
 }

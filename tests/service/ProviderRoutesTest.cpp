@@ -210,6 +210,7 @@ TEST_P(ProviderRoutesTest, FindsTheAnswerInWhatTheModelPutsAroundIt)
                     "it}."},
                 {"it} as [they say](https://a.org/?b&utm_source=openai) (twice)",
                     "it} as they say (twice)"},
+                {"it} ([a.org](https://www.a.org/en), [d.org](https://d.org)).", "it}."},
                 {"it} ([form](https://a.org))", "it} ([form](https://a.org))"}}) {
             said = QString(object).replace("it}", words);
             EXPECT_EQ(answer(), "Bake {" + shown);
