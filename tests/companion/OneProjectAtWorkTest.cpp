@@ -229,6 +229,22 @@ TEST_F(OneProjectAtWorkTest, AFinishedChallengeKeepsItsItems)
     expectPlans({{challenge, items}, {"Blog", "Draft Publish"}});
 }
 
+// A message stays for a while, and then the model must not speak of a card that nobody sees.
+TEST_F(OneProjectAtWorkTest, TheModelLearnsThatAMessageHasKeptItsCardAway)
+{
+    resume(add("Blog", "Draft"));
+    const GeminiQuillfernDirective card{.copyableText = "ls", .shouldShowPanel = true};
+    const auto show = [&] { return stage->model().onToolCall(card)["result"].get<std::string>(); };
+    const auto& seen = stage->shown().content.card;
+    EXPECT_EQ(show(), "ok");
+    companion().askScreenQuestion("  ");
+    EXPECT_EQ(show(), "ignored");
+    EXPECT_EQ(seen.copyableText, std::nullopt);
+    stage->run(20s);
+    EXPECT_EQ(show(), "ok");
+    EXPECT_EQ(seen.copyableText, "ls");
+}
+
 TEST_F(OneProjectAtWorkTest, InstructionsBelongToTheirProject)
 {
     const auto instructions = [&] { return companion().session().settings().instructions().text; };

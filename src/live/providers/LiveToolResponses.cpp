@@ -42,8 +42,13 @@ Json ignoredToolResponse(Unheard reason)
     return {{"result", "ignored"}, {"status", "model_output_ignored"}, {"note", note}};
 }
 
-Json cardToolResponse()
+Json cardToolResponse(CardPlace place)
 {
+    if (place == CardPlace::Taken)
+        return {{"result", "ignored"},
+            {"note",
+                "The card is not shown: the user has just got a message in its place. Show it "
+                "again in your next answer."}};
     const QString note = fillFormat(
         "The user finds the card on the bar under \"%@\", until the next card takes its place.",
         {localized("Now")});

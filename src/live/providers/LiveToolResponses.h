@@ -12,8 +12,9 @@ Json challengeStartedResponse(const ChallengeRecord& challenge);
 // has said or asked for since. Then what it was for is still to be done.
 enum class Unheard { InPause, CutOff };
 Json ignoredToolResponse(Unheard reason);
-// For a call that shows a card, which may lie behind the plan.
-Json cardToolResponse();
+// For a call that shows a card. It may lie behind the plan, or another one keeps its place.
+enum class CardPlace { OnBar, Taken };
+Json cardToolResponse(CardPlace place);
 // What came of a call that shows a plan; none when no plan is shown.
 Json planToolResponse(const std::optional<QString>& planText);
 // Of one that hides it.

@@ -15,6 +15,13 @@ static QString idOf(const ChallengeRecord& begun, const ChallengeMilestoneManage
     return newUuidText();
 }
 
+static bool isShown(const GeminiQuillfernDirective& card, const std::optional<QString>& seen)
+{
+    return seen && std::ranges::any_of(card.visibleTexts(), [&seen](const QString& text) {
+        return seen->contains(text);
+    });
+}
+
 Json LiveTools::answer(const LiveToolRequest& request)
 {
     return std::visit([this](const auto& asked) { return take(asked); }, request);
@@ -37,8 +44,9 @@ Json LiveTools::take(const LiveDirective& directive)
         m_display.show(directive);
         if (kept) return planHiddenToolResponse(*kept);
         const auto* card = std::get_if<GeminiQuillfernDirective>(&directive);
-        return card && card->shouldShowPanel && card->hasVisibleContent() ? cardToolResponse()
-                                                                          : Json();
+        if (!card || !card->shouldShowPanel || !card->hasVisibleContent()) return {};
+        return cardToolResponse(
+            isShown(*card, m_display.cardText()) ? CardPlace::OnBar : CardPlace::Taken);
     }
     m_conversation.keepTalk();
     if (m_work.deepThinking.hasJustWrittenPlan() || isNewPlanOnItsWay())
@@ -69,11 +77,9 @@ Json LiveTools::take(const ChallengeMilestoneDirective& directive)
         return toolErrorResponse("Challenge progress was not updated because none is active.");
     const auto& update = std::get<ChallengeProgressUpdate>(directive);
     const QStringList ids = update.completedStepIDs + update.completedCheckpointIDs;
-    if (!ids.isEmpty() && !isNewPlanOnItsWay())
-        m_display.goBackToChallenge(
-            *m_challenges.record(m_challenges.activeChallenge()->challengeID));
-    const bool hasGone =
-        canMove(update, *m_challenges.record(m_challenges.activeChallenge()->challengeID));
+    const ChallengeRecord former =
+        *m_challenges.record(m_challenges.activeChallenge()->challengeID);
+    if (!ids.isEmpty() && !isNewPlanOnItsWay()) m_display.goBackToChallenge(former);
     m_challenges.updateProgress(update);
     const auto& challenge = m_challenges.activeChallenge();
     const auto isNoted = [&](const QString& id) {
@@ -81,7 +87,7 @@ Json LiveTools::take(const ChallengeMilestoneDirective& directive)
             || challenge->completedCheckpointIDs.contains(id);
     };
     Json answer{{"result", "ok"}};
-    if (!hasGone || (challenge && !std::ranges::all_of(ids, isNoted)))
+    if (!canMove(update, former) || (challenge && !std::ranges::all_of(ids, isNoted)))
         answer = toolErrorResponse("Not all of this was noted: the active challenge has no step, "
                                    "checkpoint or week with some of these ids, or the one to go to "
                                    "is done.");

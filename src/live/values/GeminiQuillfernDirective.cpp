@@ -55,9 +55,11 @@ std::optional<GeminiQuillfernDirective> GeminiQuillfernDirective::fromArguments(
     return directive;
 }
 
-bool GeminiQuillfernDirective::hasVisibleContent() const
+QStringList GeminiQuillfernDirective::visibleTexts() const
 {
-    return std::ranges::any_of(std::array{&titleText, &bodyText, &linkTitleText, &linkURLText,
-                                   &copyableTitleText, &copyableText},
-        [](const std::optional<QString>* text) { return *text && !(*text)->isEmpty(); });
+    QStringList texts;
+    for (const auto* text :
+        {&titleText, &bodyText, &linkTitleText, &linkURLText, &copyableTitleText, &copyableText})
+        if (*text && !(*text)->isEmpty()) texts += **text;
+    return texts;
 }

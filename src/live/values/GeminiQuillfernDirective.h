@@ -16,7 +16,8 @@ struct GeminiQuillfernDirective {
     // None when the call neither shows nor hides the card.
     static std::optional<GeminiQuillfernDirective> fromArguments(const Json& arguments);
 
-    bool hasVisibleContent() const;
+    QStringList visibleTexts() const;
+    bool hasVisibleContent() const { return !visibleTexts().isEmpty(); }
 
     bool operator==(const GeminiQuillfernDirective&) const = default;
 };

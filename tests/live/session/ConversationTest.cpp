@@ -401,7 +401,7 @@ TEST_F(SessionTest, StateFollowsTheTalkForWhoeverShowsIt)
 TEST_F(SessionTest, TheModelLearnsWhereItsCardIs)
 {
     goLive();
-    GeminiQuillfernDirective card{.copyableText = "ls", .shouldShowPanel = true};
+    GeminiQuillfernDirective card{.titleText = "List", .shouldShowPanel = true};
     EXPECT_EQ(model().onToolCall(card)["note"],
         "The user finds the card on the bar under \"Now\", until the next card takes its place.");
     card = {.titleText = "Away", .shouldHidePanel = true};
