@@ -238,8 +238,9 @@ void SessionRecorder::draftTranscript(QDateTime now)
         }
         m_services.storage.syncProjectMessages(place.projectID, place.sessionID, messages);
         auto project = *m_services.memory.projects.project(place.projectID);
-        project.context = withWordsOf(messages, project.context, now);
-        m_services.storage.syncProject(project);
+        const auto former =
+            std::exchange(project.context, withWordsOf(messages, project.context, now));
+        if (project.context != former) m_services.storage.syncProject(project);
     }
     auto entry = *m_draft;
     entry.endedAt = now;
