@@ -254,8 +254,7 @@ void GeminiLiveClient::handleServerMessage(const Json& message)
 
 void GeminiLiveClient::beginModelTurn()
 {
-    m_isModelTurn = true;
-    m_access.noteAnswer(m_setup);
+    if (!std::exchange(m_isModelTurn, true)) m_access.noteAnswer(m_setup);
 }
 
 void GeminiLiveClient::handleServerContent(const Json& content)

@@ -458,8 +458,7 @@ void LiveConversation::handleEmptyTurn()
     if (m_turn.requestedAnswer != Answer::AwaitingResponse) return;
     m_turn.requestedAnswer = std::nullopt;
     handleModelTurnComplete();
-    // Nobody misses the invitation to speak.
-    if (m_isWorthKeeping) handleAnswerFailure(localized("No answer came. Try again."));
+    tellOfMissingAnswer();
 }
 
 bool LiveConversation::handleInterruption()

@@ -27,9 +27,8 @@ void LiveSessionOpening::scheduleGuideStart(bool hasSetupContext)
 {
     m_guideStart.cancel();
     m_scheduledGuide = m_settings.instructions().guide;
-    if (!hasSetupContext || (m_scheduledGuide && m_scheduledGuide->isFinished))
-        m_scheduledGuide = std::nullopt;
-    if (m_scheduledGuide) m_guideStart.schedule(900ms);
+    if (hasSetupContext && m_scheduledGuide && !m_scheduledGuide->isFinished)
+        m_guideStart.schedule(900ms);
 }
 
 void LiveSessionOpening::noteRefusal()
@@ -41,7 +40,7 @@ void LiveSessionOpening::noteRefusal()
 void LiveSessionOpening::resume()
 {
     if (!std::exchange(m_wasRefused, false)) return;
-    if (m_scheduledGuide) m_guideStart.schedule(900ms);
+    scheduleGuideStart(true); // a guide is a setup context
     scheduleStarterNudge();
 }
 
