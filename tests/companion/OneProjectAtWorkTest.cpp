@@ -235,14 +235,14 @@ TEST_F(OneProjectAtWorkTest, TheModelLearnsThatAMessageHasKeptItsCardAway)
     resume(add("Blog", "Draft"));
     const GeminiQuillfernDirective card{.copyableText = "ls", .shouldShowPanel = true};
     const auto show = [&] { return stage->model().onToolCall(card)["result"].get<std::string>(); };
-    const auto& seen = stage->shown().content.card;
+    const auto seen = [&] { return stage->shown().content.card.copyableText; };
     EXPECT_EQ(show(), "ok");
     companion().askScreenQuestion("  ");
     EXPECT_EQ(show(), "ignored");
-    EXPECT_EQ(seen.copyableText, std::nullopt);
+    EXPECT_EQ(seen(), std::nullopt);
     stage->run(20s);
     EXPECT_EQ(show(), "ok");
-    EXPECT_EQ(seen.copyableText, "ls");
+    EXPECT_EQ(seen(), "ls");
 }
 
 TEST_F(OneProjectAtWorkTest, InstructionsBelongToTheirProject)
