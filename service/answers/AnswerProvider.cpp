@@ -262,11 +262,8 @@ Task<Json> AnswerProvider::send(HttpRequest request, std::stop_token stop)
         throw ProviderFailure(failure.kind == HttpFailure::TimedOut ? Kind::Late : Kind::Refused,
             failureText(failure));
     }
-    if (!reply.isSuccess()) {
-        QString reason = BackendRefusal(reply).reason;
-        reason.remove(':' + m_key.key); // Google names a suspended one whole: 'api_key:…'
-        throw ProviderFailure(Kind::Refused, reason, reply.status);
-    }
+    if (!reply.isSuccess())
+        throw ProviderFailure(Kind::Refused, BackendRefusal(reply).reason, reply.status);
     try {
         co_return parseJson(reply.body);
     } catch (const JsonError&) {

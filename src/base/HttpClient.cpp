@@ -7,6 +7,7 @@
 #include <QNetworkProxy>
 #include <QNetworkReply>
 #include <QNetworkRequest>
+#include <QRegularExpression>
 #include <QScopeGuard>
 #include <QTimer>
 
@@ -219,5 +220,10 @@ Task<HttpReply> HttpClient::stream(
     }
     if (stop.stop_requested()) throw Cancelled{};
     if (*road == Road::Collected) result.body = reply->readAll();
+    if (!result.isSuccess()) {
+        // Google may name the key that it refuses, and refusals are shown and logged.
+        static const QRegularExpression key("(?<=api_key):[\\w.-]+");
+        result.body = QString::fromLatin1(result.body).remove(key).toLatin1();
+    }
     co_return result;
 }

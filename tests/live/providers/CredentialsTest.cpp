@@ -129,6 +129,9 @@ TEST_F(CredentialsTest, ComeFromTheProviderForTheUsersOwnKey)
     peer.reply = {.status = 403, .body = "no"};
     EXPECT_EQ(outcome([&](std::stop_token stop) { return gemini.credential("id", false, stop); }),
         "Direct Gemini token request failed (403): no | 403 -");
+    peer.reply.body = "Consumer 'api_key:key' has been suspended."; // so Google names it
+    EXPECT_EQ(outcome([&](std::stop_token stop) { return gemini.credential("id", false, stop); }),
+        "Direct Gemini token request failed (403): Consumer 'api_key' has been suspended. | 403 -");
 }
 
 TEST_F(CredentialsTest, AreKeptForResumedSessions)
