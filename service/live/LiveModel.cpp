@@ -217,9 +217,10 @@ LiveTurn LiveModel::grant(const QString& text)
     const Json question = toJson(text);
     const Topic& topic = Topic::of(text);
     const Wish wish = Wish::in(text, m_lastSpeech);
-    const auto meant = std::ranges::find_if(
-        m_earlierWork, [&](const EarlierWork& work) { return goesBackTo(work, wish, text); });
-    if (m_plan.tasks.empty() && meant != m_earlierWork.end()) {
+    const auto meant = std::ranges::find_if(m_earlierWork, [&](const EarlierWork& work) {
+        return m_plan.tasks.empty() && goesBackTo(work, wish, text);
+    });
+    if (meant != m_earlierWork.end()) {
         m_plan = meant->plan;
         m_earlierWork.clear();
         return showPlan(whatNext());
