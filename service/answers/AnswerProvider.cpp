@@ -9,15 +9,15 @@
 
 using Effort = ProviderQuestion::Effort;
 using Kind = ProviderFailure::Kind;
-using Source = ProviderAnswer::Source;
+using Sources = ProviderAnswer::Sources;
 
 namespace {
 
 // One after the other, for models are switched off, and each has a quota of its own. The last two
-// names are Google's for its newest.
+// names are Google's for its newest: the small one has the larger quota and answers sooner.
 const QStringList geminiModels{
-    "gemini-3.6-flash", "gemini-flash-latest", "gemini-flash-lite-latest"};
-const QStringList openAIModels{"gpt-5.4"};
+    "gemini-3.6-flash", "gemini-flash-lite-latest", "gemini-flash-latest"};
+const QStringList openAIModels{"gpt-5.4", "gpt-5.6-terra"};
 
 bool mayAnotherModelAnswer(int status) { return status == 404 || status == 429 || status == 503; }
 // A key without billing may not search.
@@ -82,12 +82,11 @@ Json openAIBody(const ProviderQuestion& question, const QString& model)
     return body;
 }
 
-// The source with the address, which is added where it is new.
-Source& sourceAt(const QString& url, const QString& title, std::vector<Source>& sources)
+void addSource(Sources& sources, const QString& url, const QString& title = {})
 {
-    const auto known = std::ranges::find(sources, url, &Source::url);
-    if (known != sources.end()) return *known;
-    return sources.emplace_back(Source{title.isEmpty() ? QUrl(url).host() : title, url, {}});
+    const bool isKnown = std::ranges::count(sources, url, &ProviderAnswer::Source::url);
+    if (!url.isEmpty() && !isKnown)
+        sources.push_back({title.isEmpty() ? QUrl(url).host() : title, url});
 }
 
 QString readGemini(const Json& reply, ProviderAnswer& answer)
@@ -104,18 +103,17 @@ QString readGemini(const Json& reply, ProviderAnswer& answer)
     const Json* report = objectValue(candidate, {"groundingMetadata"});
     if (!report) return text;
     answer.searches = fromJson<QStringList>(report->value("webSearchQueries", Json::array()));
-    std::vector<QString> urls;
+    std::vector<Json> pages;
     for (const Json& chunk : objectList(*report, "groundingChunks")) {
-        const Json web = chunk.value("web", Json::object());
-        urls.push_back(textOf(web, "uri"));
-        if (!urls.back().isEmpty()) sourceAt(urls.back(), textOf(web, "title"), answer.sources);
+        pages.push_back(chunk.value("web", Json::object()));
+        addSource(
+            answer.consultedPages, textOf(pages.back(), "uri"), textOf(pages.back(), "title"));
     }
     for (const Json& support : objectList(*report, "groundingSupports"))
         for (const Json& index : support.value("groundingChunkIndices", Json::array()))
-            if (const auto number = index.get<std::size_t>();
-                number < urls.size() && !urls[number].isEmpty())
-                sourceAt(urls[number], {}, answer.sources).highlights +=
-                    textOf(support.value("segment", Json::object()), "text");
+            if (const auto number = index.get<std::size_t>(); number < pages.size())
+                addSource(answer.citedPages, textOf(pages[number], "uri"),
+                    textOf(pages[number], "title"));
     return text;
 }
 
@@ -135,21 +133,6 @@ QString withoutSourceMarks(QString text)
     return text.remove(mark).remove(source).replace(linkedWords, "\\1");
 }
 
-// A citation stands behind what it proves. Its place counts characters, not halves of pairs.
-void readCitations(const Json& part, std::vector<Source>& sources)
-{
-    const QList<uint> letters = textOf(part, "text").toUcs4();
-    for (const Json& citation : objectList(part, "annotations")) {
-        if (textOf(citation, "type") != "url_citation") continue;
-        const auto end = std::clamp<qsizetype>(citation.value("start_index", 0), 0, letters.size());
-        const QString before =
-            QString::fromUcs4(reinterpret_cast<const char32_t*>(letters.data()), end);
-        const QString highlight = withoutSourceMarks(before).trimmed().section('\n', -1);
-        Source& source = sourceAt(textOf(citation, "url"), textOf(citation, "title"), sources);
-        if (!highlight.isEmpty()) source.highlights += highlight;
-    }
-}
-
 // Some models put it into a fence, or words around it, or give it twice.
 QByteArray objectIn(const QString& text)
 {
@@ -165,7 +148,10 @@ QString readOpenAI(const Json& reply, ProviderAnswer& answer)
             if (textOf(part, "type") != "output_text") continue;
             (textOf(item, "phase") == "commentary" ? commentary : text) +=
                 withoutSourceMarks(textOf(part, "text"));
-            readCitations(part, answer.sources);
+            for (const Json& citation : objectList(part, "annotations"))
+                if (textOf(citation, "type") == "url_citation")
+                    addSource(
+                        answer.citedPages, textOf(citation, "url"), textOf(citation, "title"));
         }
         const Json* search = objectValue(item, {"action"});
         if (!search || textOf(item, "type") != "web_search_call") continue;
@@ -174,17 +160,9 @@ QString readOpenAI(const Json& reply, ProviderAnswer& answer)
         for (const Json& query : queries)
             if (query.is_string()) answer.searches += fromJson<QString>(query);
         for (const Json& source : objectList(*search, "sources"))
-            if (const QString url = textOf(source, "url"); !url.isEmpty())
-                sourceAt(url, {}, answer.sources);
+            addSource(answer.consultedPages, textOf(source, "url"));
     }
     return text.isEmpty() ? commentary : text;
-}
-
-// Without a citation, all pages that were consulted are the sources.
-void keepCited(std::vector<Source>& sources)
-{
-    const auto isCited = [](const Source& source) { return !source.highlights.empty(); };
-    if (std::ranges::any_of(sources, isCited)) std::erase_if(sources, std::not_fn(isCited));
 }
 
 }
@@ -249,7 +227,6 @@ Task<ProviderAnswer> AnswerProvider::askModel(
     } catch (const Json::exception&) {
         throw ProviderFailure(Kind::Unreadable, "The provider's answer can't be read");
     }
-    keepCited(answer.sources);
     co_return answer;
 }
 

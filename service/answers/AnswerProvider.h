@@ -27,17 +27,20 @@ struct ProviderQuestion {
 };
 
 struct ProviderAnswer {
-    // A page that the provider's search found, with what it says of it
     struct Source {
         QString title;
         QString url;
-        QStringList highlights;
     };
+    using Sources = std::vector<Source>;
 
     QString model;
     Json value; // as the schema wants it, or a text
     QStringList searches;
-    std::vector<Source> sources;
+    // Pages that the provider's search found, each once
+    Sources citedPages; // in the order of the text
+    Sources consultedPages;
+
+    const Sources& sources() const { return citedPages.empty() ? consultedPages : citedPages; }
 };
 
 // No answer came that can be used.

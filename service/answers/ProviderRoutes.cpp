@@ -120,7 +120,7 @@ Json contextTurn(const ProviderAnswer& answer, const Json&, const QDateTime&)
 Json verification(const ProviderAnswer& answer, const QDateTime& now)
 {
     Json sources = Json::array();
-    for (const auto& source : answer.sources)
+    for (const auto& source : answer.sources())
         sources.push_back({{"title", toJson(source.title)}, {"url", toJson(source.url)}});
     return {{"verified_at", toJson(now)}, {"searched_topics", toJson(answer.searches)},
         {"sources", sources}};
@@ -140,7 +140,7 @@ Json projectPlan(const ProviderAnswer& answer, const Json& request, const QDateT
     if (kind == "answer"
         && (textOf(reply, "answer_text") + textOf(reply, "detail_text")).trimmed().isEmpty())
         throw JsonError("an answer needs words");
-    if (!answer.sources.empty()) reply["verification"] = verification(answer, now);
+    if (!answer.sources().empty()) reply["verification"] = verification(answer, now);
     if (reply.contains("plan_patch")) {
         if (objectList(reply["plan_patch"], "steps").empty()) throw JsonError("a plan needs steps");
         reply["plan_patch"]["action"] = "replace";
@@ -165,18 +165,18 @@ Json projectIntake(const ProviderAnswer& answer, const Json&, const QDateTime&)
     return checked<ProjectIntakeTurnResult>(answer.value);
 }
 
-// Only what the search itself reports. Weather, scores and prices come without a page to cite:
-// there the answer stands for all.
+// The whole answer with the first page that it cites. Weather, scores and prices come without one.
+// What wasn't searched for is no result.
 Json webSearch(const ProviderAnswer& answer, const Json& request, const QDateTime&)
 {
     Json results = Json::array();
-    for (const auto& source : answer.sources)
-        if (!source.highlights.empty())
-            results.push_back({{"title", toJson(source.title)}, {"url", toJson(source.url)},
-                {"highlights", toJson(source.highlights)}});
-    if (results.empty() && !answer.searches.empty())
-        results.push_back({{"title", request.at("query")}, {"url", ""},
+    if (!answer.searches.empty() || !answer.sources().empty()) {
+        const auto page = answer.citedPages.empty()
+            ? ProviderAnswer::Source{textOf(request, "query"), ""}
+            : answer.citedPages.front();
+        results.push_back({{"title", toJson(page.title)}, {"url", toJson(page.url)},
             {"highlights", Json::array({answer.value})}});
+    }
     const QString type = textOf(request, "search_type");
     return {{"query", request.at("query")}, {"search_type", toJson(type.isEmpty() ? "auto" : type)},
         {"results", results}};

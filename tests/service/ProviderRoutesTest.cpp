@@ -259,15 +259,15 @@ TEST_P(ProviderRoutesTest, FindsOnlyWhatTheSearchReports)
     const auto found = search();
     ASSERT_EQ(found.size(), 1);
     EXPECT_EQ(found.front().title, "a.example");
-    EXPECT_EQ(found.front().highlights, QStringList("It rises twice."));
+    EXPECT_EQ(found.front().highlights, QStringList(said)) << "not only what is cited";
     hasCited = false;
     const auto answered = search(); // such as the weather
     ASSERT_EQ(answered.size(), 1);
     EXPECT_EQ(answered.front().highlights, QStringList(said));
     hasCited = true;
     if (isGemini) return;
-    said = "It rises \uE200c\uE201 twice."; // the citation stands behind the 15th letter
-    EXPECT_EQ(search().front().highlights, QStringList("It rises tw"));
+    said = "No.\n- It rises \uE200c\uE201 twice.\n\nbake --twice";
+    EXPECT_EQ(search().front().highlights, QStringList("No.\n- It rises twice.\n\nbake --twice"));
 }
 
 TEST_P(ProviderRoutesTest, GivesItsOwnErrorInsteadOfAMadeUpAnswer)
@@ -315,10 +315,10 @@ TEST_P(ProviderRoutesTest, GetsAnAnswerFromWhatAGeminiKeyMayUse)
                   smallest = "gemini-flash-lite-latest", searches = " searches, ";
     for (const auto& [search, models, expected] : std::vector<Case>{{0, {}, first + searches},
              {429, {}, first + searches + first + ", "}, {400, {}, first + searches + first + ", "},
-             {0, {{first, 404}}, first + searches + newest + searches},
-             {0, {{first, 503}, {newest, 503}},
-                 first + searches + newest + searches + smallest + searches},
-             {429, {{first, 429}}, first + searches + first + ", " + newest + ", "},
+             {0, {{first, 404}}, first + searches + smallest + searches},
+             {0, {{first, 503}, {smallest, 503}},
+                 first + searches + smallest + searches + newest + searches},
+             {429, {{first, 429}}, first + searches + first + ", " + smallest + ", "},
              {0, {{first, 401}}, first + searches}}) {
         asked.clear();
         said = planAnswer;
