@@ -234,14 +234,18 @@ TEST_F(OneProjectAtWorkTest, TheModelLearnsThatAMessageHasKeptItsCardAway)
 {
     resume(add("Blog", "Draft"));
     const GeminiQuillfernDirective card{.copyableText = "ls", .shouldShowPanel = true};
-    const auto show = [&] { return stage->model().onToolCall(card)["result"].get<std::string>(); };
+    const auto isShown = [&] {
+        const Json answer = stage->model().onToolCall(card);
+        EXPECT_EQ(answer["result"], "ok") << "or it calls again at once";
+        return answer.value("is_shown", true);
+    };
     const auto seen = [&] { return stage->shown().content.card.copyableText; };
-    EXPECT_EQ(show(), "ok");
+    EXPECT_TRUE(isShown());
     companion().askScreenQuestion("  ");
-    EXPECT_EQ(show(), "ignored");
+    EXPECT_FALSE(isShown());
     EXPECT_EQ(seen(), std::nullopt);
     stage->run(20s);
-    EXPECT_EQ(show(), "ok");
+    EXPECT_TRUE(isShown());
     EXPECT_EQ(seen(), "ls");
 }
 

@@ -93,7 +93,8 @@ protected:
             made = std::make_unique<GeminiLiveClient>(
                 setup, geminiTokens, geminiAccess, settings, clock);
         else
-            made = std::make_unique<OpenAIRealtimeClient>(setup, openAITokens, &search, clock);
+            made = std::make_unique<OpenAIRealtimeClient>(
+                setup, openAITokens, openAIModel, &search, clock);
         made->setListener(listener);
         return made;
     }
@@ -122,6 +123,7 @@ protected:
         backend, [](std::stop_token) -> Task<std::optional<QString>> { co_return std::nullopt; }};
     GeminiLiveTokenProvider geminiTokens{live, {address}, clock};
     GeminiLiveAccess geminiAccess;
+    BuiltInModel openAIModel{QuillfernLiveProvider::OpenAIRealtime};
     const OpenAIRealtimeTokenProvider openAITokens{live, {address}};
     const OpenAIRealtimeWebSearchClient search{live};
     Listener listener;

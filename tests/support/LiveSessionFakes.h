@@ -46,6 +46,7 @@ public:
     {
         log << "frame";
         frames << jpeg;
+        listener().onVideoFrameSent();
     }
     void forgetScreen() override { log << "no frame"; }
     void sendText(const QString& text) override { texts << text; }
@@ -131,7 +132,7 @@ public:
     }
     void requestFrame() override
     {
-        if (listener) listener->onJPEGFrame("jpeg");
+        if (listener) listener->onJPEGFrame(picture);
     }
     std::optional<SharedScreen> selectedScreen() const override
     {
@@ -141,6 +142,7 @@ public:
     std::optional<QSize> selectedCapturePixelSize() const override { return QSize(1920, 1080); }
 
     Listener* listener = nullptr;
+    QByteArray picture = "jpeg"; // what is to be seen
     std::optional<quint32> preferred;
     quint32 number = 1;
     Promise<bool> opened;

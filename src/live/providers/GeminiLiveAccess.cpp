@@ -4,9 +4,7 @@
 
 void GeminiLiveAccess::adapt(QuillfernLiveClientSetup& setup) const
 {
-    const LiveProviderTraits& gemini = traitsOf(QuillfernLiveProvider::Gemini);
-    if (m_isModelGone && setup.modelName == gemini.modelName)
-        setup.modelName = gemini.nextModelName;
+    m_model.adapt(setup);
     if (m_search == Search::Refused) setup.maySearchWeb = false;
 }
 
@@ -18,9 +16,8 @@ void GeminiLiveAccess::noteAnswer(const QuillfernLiveClientSetup& setup)
 bool GeminiLiveAccess::learnFrom(const WebSocket::End& end, const QuillfernLiveClientSetup& setup)
 {
     if (end.closeCode == QWebSocketProtocol::CloseCodePolicyViolated
-        && end.closeReason.contains("is not found")
-        && setup.modelName == traitsOf(QuillfernLiveProvider::Gemini).modelName)
-        return m_isModelGone = true;
+        && end.closeReason.contains("is not found") && m_model.noteMissing(setup))
+        return true;
 
     const bool isQuotaUsedUp = end.closeCode == QWebSocketProtocol::CloseCodeBadOperation
         && end.closeReason.contains("exceeded your current quota");

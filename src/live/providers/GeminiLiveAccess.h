@@ -1,6 +1,6 @@
 #pragma once
 
-#include "QuillfernLiveClient.h"
+#include "BuiltInModel.h"
 #include "base/WebSocket.h"
 
 // What Gemini grants, as far as the connections of this run have shown. One for all of them.
@@ -19,5 +19,5 @@ private:
     enum class Search { Untried, Granted, Refused };
 
     Search m_search = Search::Untried;
-    bool m_isModelGone = false; // the one built in
+    BuiltInModel m_model{QuillfernLiveProvider::Gemini};
 };

@@ -178,6 +178,7 @@ bool GeminiLiveClient::isReadyForVideoFrame() const { return unsentBytes() <= un
 void GeminiLiveClient::sendVideoFrame(const QByteArray& jpeg)
 {
     sendRealtimeInput("video", inlineData(jpeg, "image/jpeg"));
+    if (isSetupConfirmed()) tell().onVideoFrameSent();
 }
 
 void GeminiLiveClient::sendText(const QString& text)

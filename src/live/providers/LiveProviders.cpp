@@ -23,7 +23,7 @@ std::unique_ptr<QuillfernLiveClient> LiveProviders::makeClient(
             std::move(setup), m_geminiTokens, m_geminiAccess, m_settings, m_clock);
     case QuillfernLiveProvider::OpenAIRealtime:
         return std::make_unique<OpenAIRealtimeClient>(
-            std::move(setup), m_openAITokens, &m_webSearch, m_clock);
+            std::move(setup), m_openAITokens, m_openAIModel, &m_webSearch, m_clock);
     }
     Q_UNREACHABLE();
 }

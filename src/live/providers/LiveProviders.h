@@ -21,5 +21,6 @@ private:
     GeminiLiveTokenProvider m_geminiTokens;
     GeminiLiveAccess m_geminiAccess;
     const OpenAIRealtimeTokenProvider m_openAITokens;
+    BuiltInModel m_openAIModel{QuillfernLiveProvider::OpenAIRealtime};
     const OpenAIRealtimeWebSearchClient m_webSearch;
 };

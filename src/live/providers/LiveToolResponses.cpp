@@ -45,10 +45,10 @@ Json ignoredToolResponse(Unheard reason)
 Json cardToolResponse(CardPlace place)
 {
     if (place == CardPlace::Taken)
-        return {{"result", "ignored"},
+        return {{"result", "ok"}, {"is_shown", false},
             {"note",
-                "The card is not shown: the user has just got a message in its place. Show it "
-                "again in your next answer."}};
+                "The user has just got a message in the card's place. Show it again in your answer "
+                "to what they say next."}};
     const QString note = fillFormat(
         "The user finds the card on the bar under \"%@\", until the next card takes its place.",
         {localized("Now")});

@@ -13,8 +13,10 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// Marks what may come too late, when the answer or the speech that it concerns is already over.
+// Marks what may come too late, when the answer, speech or picture that it concerns is already
+// gone, and what the talk can do without.
 constexpr auto lateEventID = "stop-answer";
+constexpr qint64 longestReadableTalk = 96'000; // tokens
 constexpr int bytesPerMillisecond = 24 * 2;
 
 // Not one that the user has cut off, even if its arguments are whole.
@@ -41,16 +43,18 @@ QString itemID(const Json& event) { return textValue(event, {"item_id"}).value_o
 }
 
 OpenAIRealtimeClient::OpenAIRealtimeClient(QuillfernLiveClientSetup setup,
-    const OpenAIRealtimeTokenProvider& tokenProvider,
+    const OpenAIRealtimeTokenProvider& tokenProvider, BuiltInModel& model,
     const OpenAIRealtimeWebSearchClient* webSearchClient, Clock& clock)
     : RealtimeClient(std::move(setup), clock)
     , m_tokenProvider(tokenProvider)
+    , m_model(model)
     , m_webSearchClient(webSearchClient)
     , m_latency(clock, m_setup.modelName)
     , m_responses(clock,
           {.create = [this](const QString& eventID) { createResponse(eventID); },
               .cancel = [this] { cancelResponse(); }})
 {
+    m_model.adapt(m_setup);
 }
 
 void OpenAIRealtimeClient::disconnect()
@@ -64,6 +68,9 @@ void OpenAIRealtimeClient::disconnect()
     m_transcribedItemID.clear();
     m_spokenItems.clear();
     m_truncation = std::nullopt;
+    m_pictureItemIDs.clear();
+    m_longestTalk = 0;
+    m_isEnding = false;
 }
 
 Task<WebSocket::Request> OpenAIRealtimeClient::authorize(QString, std::stop_token stop)
@@ -84,6 +91,12 @@ QString OpenAIRealtimeClient::socketCloseMessage(const WebSocket::End& end)
         localizable(
             " Check whether OpenAI Realtime model %@ supports this setup and tool configuration."),
         m_setup.modelName);
+}
+
+bool OpenAIRealtimeClient::changeSetupAfter(const WebSocket::End& end)
+{
+    if (end.closeReason.contains("model_not_found")) m_model.noteMissing(m_setup);
+    return m_model.adapt(m_setup);
 }
 
 void OpenAIRealtimeClient::sendAudio(const QByteArray& pcm16)
@@ -172,18 +185,35 @@ void OpenAIRealtimeClient::sendText(const QString& text)
     if (trimmed.isEmpty()) return;
     sendUserItem(trimmed, isScreenContext(trimmed));
     if (isScreenContext(trimmed)) return;
+    m_isEnding |= isLastRequest(trimmed);
     m_latency.beginTurn();
     m_responses.request();
 }
 
 void OpenAIRealtimeClient::sendUserItem(const QString& text, bool withScreen)
 {
-    Json content = Json::array({{{"type", "input_text"}, {"text", toJson(text)}}});
-    if (withScreen && !m_latestFrame.isEmpty())
-        content.push_back({{"type", "input_image"},
+    Json item{{"type", "message"}, {"role", "user"},
+        {"content", Json::array({{{"type", "input_text"}, {"text", toJson(text)}}})}};
+    const bool hasPicture = withScreen && !m_latestFrame.isEmpty();
+    if (hasPicture) {
+        m_pictureItemIDs += "screen-" + QString::number(++m_pictureCount);
+        item["id"] = toJson(m_pictureItemIDs.last());
+        item["content"].push_back({{"type", "input_image"},
             {"image_url", "data:image/jpeg;base64," + m_latestFrame.toBase64().toStdString()}});
-    send({{"type", "conversation.item.create"},
-        {"item", {{"type", "message"}, {"role", "user"}, {"content", content}}}});
+    }
+    send({{"type", "conversation.item.create"}, {"item", item}});
+    if (!hasPicture) return;
+    deleteOldPictures();
+    tell().onVideoFrameSent();
+}
+
+// The model reads all of them again for each answer. Who may use many tokens keeps them, for what
+// it has read before it a change costs more.
+void OpenAIRealtimeClient::deleteOldPictures()
+{
+    while (m_longestTalk && m_pictureItemIDs.size() > 1)
+        send({{"type", "conversation.item.delete"}, {"event_id", lateEventID},
+            {"item_id", toJson(m_pictureItemIDs.takeFirst())}});
 }
 
 void OpenAIRealtimeClient::sendFunctionCallOutput(const QString& callID, const Json& output)
@@ -240,7 +270,22 @@ void OpenAIRealtimeClient::handleServerMessage(const Json& event)
     } else if (type == "response.done") {
         const Json* response = objectValue(event, {"response"});
         handleResponseDone(response ? *response : Json::object());
+    } else if (type == "rate_limits.updated") {
+        for (const Json& limit : objectList(event, "rate_limits")) handleRateLimit(limit);
     }
+}
+
+// The whole talk counts for each answer, so a new account would soon get none any more.
+void OpenAIRealtimeClient::handleRateLimit(const Json& limit)
+{
+    const Json* perMinute = firstPresent(limit, {"limit"});
+    if (!perMinute || textValue(limit, {"name"}) != "tokens") return;
+    const qint64 share = lenientInteger(*perMinute).value_or(0) / 5;
+    if (share <= 0 || share >= longestReadableTalk || share == m_longestTalk) return;
+    m_longestTalk = share;
+    send({{"type", "session.update"}, {"event_id", lateEventID},
+        {"session", {{"type", "realtime"}, {"truncation", realtimeTruncation(share)}}}});
+    deleteOldPictures();
 }
 
 void OpenAIRealtimeClient::handleError(const Json& error)
@@ -250,6 +295,8 @@ void OpenAIRealtimeClient::handleError(const Json& error)
     // Two requests crossed, or the service had begun by itself.
     if (textValue(error, {"code"}) == "conversation_already_has_active_response")
         return m_responses.handleRefusal(eventID);
+    // The service closes the connection now, and the next one asks for another model.
+    if (textValue(error, {"code"}) == "model_not_found" && m_model.noteMissing(m_setup)) return;
     m_responses.reset();
     fail(textValue(error, {"message"}).value_or(localized("OpenAI Realtime returned an error.")));
 }
@@ -298,7 +345,8 @@ void OpenAIRealtimeClient::handleResponseDone(const Json& response)
 {
     for (SpokenItem& item : m_spokenItems) item.isComplete = true;
     if (const auto truncation = std::exchange(m_truncation, std::nullopt)) send(*truncation);
-    const bool hasFailed = textValue(response, {"status"}) == "failed";
+    const auto status = textValue(response, {"status"});
+    const bool hasFailed = status == "failed" || status == "incomplete";
     const Json& output = objectList(response, "output");
     if (!hasFailed)
         for (const Json& item : output) handleFunctionCall(item);
@@ -334,11 +382,12 @@ void OpenAIRealtimeClient::handleFunctionCall(const Json& item)
     const auto name = textValue(item, {"name"});
     if (!isFunctionCall(item) || callID.isEmpty() || !name) return;
     if (!m_handledCallIDs.insert(callID).second) return; // told twice: alone and in a list
-    m_hasCalledTools = true;
     tellMetric(m_latency.firstToolCall(*name));
     Json arguments = toolArguments(item, {"arguments", "args"});
     if (arguments.is_null()) arguments = Json::object();
     const auto tool = valueNamed<LiveTool>(*name);
+    // Behind the last one of a session nobody would hear an answer.
+    m_hasCalledTools |= !m_isEnding || tool != LiveTool::PresentContextSupplement;
     if (tool == LiveTool::SearchWeb) {
         m_expectsToolAnswer = true;
         return searchWeb(callID, arguments);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "BuiltInModel.h"
 #include "OpenAIRealtimeLatency.h"
 #include "OpenAIRealtimeResponses.h"
 #include "OpenAIRealtimeTokenProvider.h"
@@ -12,7 +13,7 @@ class OpenAIRealtimeClient : public RealtimeClient {
 public:
     // Without a web search, the model is told that there is none.
     OpenAIRealtimeClient(QuillfernLiveClientSetup setup,
-        const OpenAIRealtimeTokenProvider& tokenProvider,
+        const OpenAIRealtimeTokenProvider& tokenProvider, BuiltInModel& model,
         const OpenAIRealtimeWebSearchClient* webSearchClient, Clock& clock);
     ~OpenAIRealtimeClient() override { disconnect(); }
 
@@ -36,6 +37,7 @@ private:
     Task<WebSocket::Request> authorize(QString resumptionHandle, std::stop_token stop) override;
     Json setupMessage(const QString&) override { return setupPayload(); }
     QString socketCloseMessage(const WebSocket::End& end) override;
+    bool changeSetupAfter(const WebSocket::End& end) override;
 
     void handleServerMessage(const Json& event) override;
     void handleError(const Json& error);
@@ -44,12 +46,14 @@ private:
     void handleOutputTranscriptDelta(const Json& event);
     void handleResponseDone(const Json& response);
     void handleFailedResponse(const Json& response);
+    void handleRateLimit(const Json& limit);
     void handleFunctionCall(const Json& item);
     void searchWeb(const QString& callID, const Json& arguments);
     Task<Json> performWebSearch(Json arguments, std::stop_token stop);
 
     void noteSpeech(const Json& event, const QByteArray& audio);
     void sendUserItem(const QString& text, bool withScreen);
+    void deleteOldPictures();
     void sendFunctionCallOutput(const QString& callID, const Json& output);
     void followTalkKey();
     void createResponse(const QString& eventID);
@@ -57,11 +61,16 @@ private:
     void tellMetric(const std::optional<QuillfernLiveLatencyMetric>& metric);
 
     const OpenAIRealtimeTokenProvider& m_tokenProvider;
+    BuiltInModel& m_model;
     const OpenAIRealtimeWebSearchClient* const m_webSearchClient;
 
     OpenAIRealtimeLatency m_latency;
     OpenAIRealtimeResponses m_responses;
     QByteArray m_latestFrame;
+    QStringList m_pictureItemIDs; // in the conversation, the oldest first
+    int m_pictureCount = 0;
+    qint64 m_longestTalk = 0; // in tokens, where the account may use only few; else 0
+    bool m_isEnding = false; // the session
     std::set<QString> m_handledCallIDs;
     bool m_hasPendingInputAudio = false;
     bool m_isTalkKeyHeld = false;

@@ -137,6 +137,13 @@ Json turnDetection(GeminiLiveActivityDetectionMode mode, const QProcessEnvironme
 
 }
 
+Json realtimeTruncation(std::optional<qint64> longestTalk)
+{
+    Json truncation{{"type", "retention_ratio"}, {"retention_ratio", 0.5}};
+    if (longestTalk) truncation["token_limits"]["post_instructions"] = *longestTalk;
+    return truncation;
+}
+
 Json buildRealtimeSessionUpdate(
     const QuillfernLiveClientSetup& setup, const QProcessEnvironment& environment)
 {
@@ -156,6 +163,6 @@ Json buildRealtimeSessionUpdate(
                              {"turn_detection",
                                  turnDetection(setup.activityDetectionMode, environment)}}},
                         {"output", {{"format", format}, {"voice", voice}}}}},
-                {"tools", realtimeTools()}, {"tool_choice", "auto"},
-                {"reasoning", {{"effort", effort}}}}}};
+                {"truncation", realtimeTruncation()}, {"tools", realtimeTools()},
+                {"tool_choice", "auto"}, {"reasoning", {{"effort", effort}}}}}};
 }

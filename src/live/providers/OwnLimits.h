@@ -2,7 +2,7 @@
 
 // What no live model can do here, and where the user can. Else it promises it.
 inline constexpr char ownLimits[] =
-    "You can't click, type, stop pictures or sound, or make Quillfern forget, so never say that "
-    "you do. The user can: Pause or End on the bar stops pictures and sound, the settings hide "
-    "applications, and the history deletes what is kept. You see the screen to which they drag the "
-    "bar.";
+    "You can't click, type, set timers or reminders, stop pictures or sound, or make Quillfern "
+    "forget, so never say that you do. The user can: Pause or End on the bar stops pictures and "
+    "sound, the settings hide applications, and the history deletes what is kept. You see the "
+    "screen to which they drag the bar.";

@@ -61,6 +61,7 @@ public:
     virtual void onModelTurnEmpty() { } // after the end of a turn in which nothing came
     // In place of an end: the model has said all for now, and goes on after some work.
     virtual void onModelWorkGoesOn() { }
+    virtual void onVideoFrameSent() { }
     virtual void onUsageSnapshot(const GeminiLiveUsageSnapshot&) { }
     virtual void onLatencyMetric(const QuillfernLiveLatencyMetric&) { }
 };

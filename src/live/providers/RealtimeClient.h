@@ -34,6 +34,12 @@ protected:
         return text.startsWith("[quillfern current screen context]");
     }
 
+    // The last one of a session, whose answer is a tool call.
+    static bool isLastRequest(const QString& text)
+    {
+        return text.startsWith("[quillfern end-of-session context supplement request]");
+    }
+
     bool managesActivity() const
     {
         return m_setup.activityDetectionMode == GeminiLiveActivityDetectionMode::ClientManaged;

@@ -36,17 +36,20 @@ Task<> HeardWords::arrival(std::stop_token stop)
     }
 }
 
-void HeardWords::hearSound(const QByteArray& pcm16, int sampleRate)
+bool HeardWords::hearSound(const QByteArray& pcm16, int sampleRate)
 {
     if (m_place && m_place->answeredAt) releasePlace();
     if (!m_meter) m_meter.emplace(sampleRate);
+    bool isVoice = false;
     for (qsizetype at = 0; at + 1 < pcm16.size(); at += 2) {
         m_unmeasured.push_back(float(qFromLittleEndian<qint16>(pcm16.constData() + at)) / 32768);
         if (std::ssize(m_unmeasured) < sampleRate / 100) continue;
         m_meter->hear(m_unmeasured);
         m_unmeasured.clear();
-        if (m_meter->voicedPieces() >= syllablePieces) m_spokenAt = m_clock.now();
+        isVoice |= m_meter->voicedPieces() >= syllablePieces;
     }
+    if (isVoice) m_spokenAt = m_clock.now();
+    return isVoice;
 }
 
 void HeardWords::endSpeech()

@@ -22,8 +22,8 @@ public:
     // Returns with the next words, or when they take too long.
     Task<> arrival(std::stop_token stop);
 
-    // What goes to a provider that may not tell when somebody speaks.
-    void hearSound(const QByteArray& pcm16, int sampleRate);
+    // What goes to a provider that may not tell when somebody speaks. Tells whether it is a voice.
+    bool hearSound(const QByteArray& pcm16, int sampleRate);
     void endSpeech();
     // Where the provider gives each utterance a name.
     void endSpeech(const QString& utteranceID);

@@ -55,6 +55,7 @@ private:
     }
     void onModelTurnEmpty() override { m_conversation.handleEmptyTurn(); }
     void onModelWorkGoesOn() override { m_conversation.handleWorkGoingOn(); }
+    void onVideoFrameSent() override { m_conversation.handleSentPicture(); }
 
     void onError(const QuillfernLiveClientError& error) override
     {

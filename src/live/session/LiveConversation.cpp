@@ -15,16 +15,17 @@ constexpr auto thinkingIndicatorDelay = 800ms;
 constexpr auto thinkingTimeLimit = 90s;
 constexpr auto microphoneSilenceLimit = 2s;
 
+QString missingAnswerText() { return localized("No answer came. Try again."); }
+
 }
 
 LiveConversation::LiveConversation(LiveSessionState& state, Clock& clock,
-    const LiveSessionInputs& inputs, LiveVoice& voice, LiveUsageTracker& usage,
-    std::function<void()> userActed)
+    const LiveSessionInputs& inputs, LiveVoice& voice, LiveUsageTracker& usage, Actions actions)
     : m_state(state)
     , m_inputs(inputs)
     , m_voice(voice)
     , m_usage(usage)
-    , m_userActed(std::move(userActed))
+    , m_actions(std::move(actions))
     , m_transcripts(state, clock)
     , m_heard(m_transcripts, clock)
     , m_speech(state,
@@ -76,8 +77,7 @@ bool LiveConversation::isQuestionOpen() const
 void LiveConversation::tellOfMissingAnswer()
 {
     // Nobody misses the invitation to speak.
-    if (m_isWorthKeeping && !isAnswerAwaited())
-        handleAnswerFailure(localized("No answer came. Try again."));
+    if (m_isWorthKeeping && !isAnswerAwaited()) handleAnswerFailure(missingAnswerText());
 }
 
 bool LiveConversation::needsConnection() const
@@ -114,7 +114,7 @@ void LiveConversation::setPhase(Phase phase)
 void LiveConversation::userActed()
 {
     keepTalk();
-    m_userActed();
+    m_actions.userActed();
 }
 
 void LiveConversation::userAsks()
@@ -155,8 +155,9 @@ void LiveConversation::setMicrophoneMuted(bool isMuted)
             m_usage.recordPushToTalkStarted();
         }
         m_speech.holdTalkKey(!isMuted);
+        if (m_speech.isTalkKeyHeld()) noteSpeech();
         yieldToTalkKey();
-        m_userActed();
+        m_actions.userActed();
     } else if (hasChanged) {
         stopVoice(); // of the last connection
     }
@@ -200,19 +201,26 @@ void LiveConversation::setScreenLocked(bool isLocked)
     setPhase(Phase::Listening);
 }
 
+void LiveConversation::noteSpeech()
+{
+    if (m_state.lastErrorMessage() == missingAnswerText()) m_state.showMessage(std::nullopt);
+    m_actions.userSpeaks();
+}
+
 void LiveConversation::beginSpeechWithKey()
 {
     sendCurrentScreenContext("user speech started");
     m_transcripts.completeEntry(Speaker::Gemini); // it may have waited for a search
     m_heard.beginSpeech();
-    m_userActed();
+    m_actions.userActed();
     startUserTurnListening();
 }
 
 void LiveConversation::hearSentSpeech(const QByteArray& pcm16)
 {
-    if (!m_voice.isAudible())
-        m_heard.hearSound(pcm16, traitsOf(m_state.liveProvider()).microphoneSampleRate);
+    const int sampleRate = traitsOf(m_state.liveProvider()).microphoneSampleRate;
+    const bool isVoice = !m_voice.isAudible() && m_heard.hearSound(pcm16, sampleRate);
+    if (isVoice || m_speech.isActivityOpen()) noteSpeech();
 }
 
 void LiveConversation::endSpeechWithKey()
@@ -226,6 +234,7 @@ void LiveConversation::onAudioSuppressed(double level, double seconds)
     m_state.suppressedEchoAudioChunkCount.set(m_state.suppressedEchoAudioChunkCount() + 1);
     if (!m_voice.isInterruptedBy(level, seconds)) return;
     m_heard.beginSpeech();
+    noteSpeech();
     interruptModelOutputLocally();
 }
 
@@ -320,6 +329,7 @@ void LiveConversation::beginRequest(RunningAnswer running, Phase phase)
     m_turn.isSearchExpected = phase == Phase::Searching;
     m_thinkingIndicator.cancel();
     showProgress(phase);
+    m_actions.questionFollows();
 }
 
 void LiveConversation::cutOffRunningAnswer()

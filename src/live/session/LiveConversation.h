@@ -9,9 +9,14 @@
 // The talk between the user and the model: whose turn it is, and what of an answer is let through.
 class LiveConversation : public LiveMicrophone::Listener, public LivePlayback::Listener {
 public:
-    // `userActed` ends whatever waits for a silent user.
+    struct Actions {
+        std::function<void()> userActed; // ends whatever waits for a silent user
+        // Then the model is to see the screen as it is.
+        std::function<void()> userSpeaks;
+        std::function<void()> questionFollows;
+    };
     LiveConversation(LiveSessionState& state, Clock& clock, const LiveSessionInputs& inputs,
-        LiveVoice& voice, LiveUsageTracker& usage, std::function<void()> userActed);
+        LiveVoice& voice, LiveUsageTracker& usage, Actions actions);
 
     // Whether the user has spoken or asked for anything, or a plan has come. What the model says to
     // somebody silent is not worth a summary.
@@ -92,6 +97,7 @@ public:
     void handleModelProgress(GeminiLiveModelProgressKind kind);
     void handleWorkGoingOn();
     void handleEmptyTurn();
+    void handleSentPicture() { m_state.sentVideoFrameCount.set(m_state.sentVideoFrameCount() + 1); }
     void handleAnswerFailure(const QString& reason);
     // These two are false while paused, and while the answer that was asked for is still to come.
     bool handleInterruption();
@@ -120,6 +126,7 @@ private:
         std::optional<AdaptiveBarQuickActionResponseState> requestedAnswer;
     };
 
+    void noteSpeech();
     void beginSpeechWithKey();
     void hearSentSpeech(const QByteArray& pcm16);
     void endSpeechWithKey();
@@ -146,7 +153,7 @@ private:
     const LiveSessionInputs& m_inputs;
     LiveVoice& m_voice;
     LiveUsageTracker& m_usage;
-    const std::function<void()> m_userActed;
+    const Actions m_actions;
 
     bool m_isScreenLocked = false;
     bool m_isWorthKeeping = false;

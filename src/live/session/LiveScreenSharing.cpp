@@ -5,6 +5,8 @@
 
 using namespace std::chrono_literals;
 
+static constexpr auto longestWait = 30s; // hands-free, for a whisper goes unnoticed
+
 Task<> LiveScreenSharing::start(std::stop_token stop)
 {
     co_await m_screen.start(*this, stop);
@@ -34,6 +36,7 @@ void LiveScreenSharing::moveTo(quint32 screenNumber)
 void LiveScreenSharing::forgetFrame()
 {
     m_waiting.cancel();
+    m_isNews = false;
     m_latestFrame = std::nullopt;
     if (m_conversation.client()) m_conversation.client()->forgetScreen();
     m_state.sharedScreenDebugInfo.set(std::nullopt);
@@ -42,11 +45,15 @@ void LiveScreenSharing::forgetFrame()
 
 void LiveScreenSharing::onJPEGFrame(const QByteArray& jpeg)
 {
-    if (!isShown()) return;
+    if (!isVisible()) return;
+    const bool isFirst = !m_latestFrame;
     m_latestFrame = jpeg;
+    m_isNews = true;
     m_state.hasCurrentScreenAnalysisFrame.set(true);
     publishDebugInfo(jpeg.size());
-    sendLatestFrame();
+    if (isFirst || !traitsOf(m_state.liveProvider()).readsEachPicture) return sendNews();
+    if (m_state.listeningMode() == GeminiLiveListeningMode::HandsFree)
+        m_waiting.scheduleNoLaterThan(longestWait);
 }
 
 void LiveScreenSharing::onVisibilityChanged()
@@ -55,18 +62,34 @@ void LiveScreenSharing::onVisibilityChanged()
     requestFrame();
 }
 
-bool LiveScreenSharing::isShown() const
+// Between two connections, too: the next one begins with what was seen last.
+bool LiveScreenSharing::isVisible() const
 {
-    return m_state.isConnected() && !m_state.isLivePaused() && !m_conversation.isScreenLocked();
+    return m_state.isActive() && !m_state.isLivePaused() && !m_conversation.isScreenLocked();
 }
 
-void LiveScreenSharing::sendLatestFrame()
+void LiveScreenSharing::beginConnection()
 {
+    m_isNews = m_latestFrame.has_value();
+    if (m_isNews)
+        sendNewsAtOnce();
+    else
+        requestFrame();
+}
+
+void LiveScreenSharing::sendNews()
+{
+    if (m_isNews && m_state.isConnected() && !m_conversation.client()->isReadyForVideoFrame())
+        return m_waiting.schedule(100ms);
+    sendNewsAtOnce();
+}
+
+void LiveScreenSharing::sendNewsAtOnce()
+{
+    if (!m_isNews || !m_state.isConnected() || !isVisible()) return;
     m_waiting.cancel();
-    if (!isShown()) return;
-    if (!m_conversation.client()->isReadyForVideoFrame()) return m_waiting.schedule(100ms);
+    m_isNews = false;
     m_conversation.client()->sendVideoFrame(*m_latestFrame);
-    m_state.sentVideoFrameCount.set(m_state.sentVideoFrameCount() + 1);
 }
 
 void LiveScreenSharing::onStoppedWithError(const QString& message)

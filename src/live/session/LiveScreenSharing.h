@@ -2,7 +2,8 @@
 
 #include "LiveConversation.h"
 
-// Shows the user's screen to the live model. A capture that ends by itself is started once more;
+// Shows the user's screen to the live model. Where it reads each picture again for each answer, a
+// new one waits until somebody speaks or asks. A capture that ends by itself is started once more;
 // the session goes on without.
 class LiveScreenSharing : private LiveScreen::Listener {
 public:
@@ -12,7 +13,7 @@ public:
         , m_clock(clock)
         , m_screen(screen)
         , m_conversation(conversation)
-        , m_waiting(clock, [this] { sendLatestFrame(); })
+        , m_waiting(clock, [this] { sendNews(); })
     {
     }
 
@@ -20,8 +21,14 @@ public:
     void stop();
     // The user works there now.
     void moveTo(quint32 screenNumber);
-    // The model has seen nothing yet, or not for a while.
+    // The model of a new connection has seen nothing yet.
+    void beginConnection();
+    // Nothing was seen for a while.
     void requestFrame() { m_screen.requestFrame(); }
+    // The newest picture, if it is still to be sent: once the line has room, or before the question
+    // that follows.
+    void sendNews();
+    void sendNewsAtOnce();
     // What was seen is not to be read any more.
     void forgetFrame();
 
@@ -35,8 +42,7 @@ private:
     void onJPEGFrame(const QByteArray& jpeg) override;
     void onVisibilityChanged() override;
     void onStoppedWithError(const QString& message) override;
-    bool isShown() const; // to the model
-    void sendLatestFrame();
+    bool isVisible() const;
     Task<> restart(std::chrono::milliseconds delay, std::stop_token stop);
     void publishDebugInfo(std::optional<qsizetype> frameSize);
 
@@ -45,6 +51,7 @@ private:
     LiveScreen& m_screen;
     const LiveConversation& m_conversation;
     std::optional<QByteArray> m_latestFrame;
-    DelayedAction m_waiting; // of the latest frame, until the line has room for it
+    bool m_isNews = false; // on the present connection
+    DelayedAction m_waiting; // of the latest frame
     TaskSlot m_recovery;
 };

@@ -21,10 +21,13 @@ LiveSessionManager::LiveSessionManager(Services services, LiveSessionInputs inpu
     , m_usage(m_state, m_services.clock, m_companion)
     , m_voice(m_state, m_services.clock, m_inputs.microphone, m_inputs.playback)
     , m_conversation(m_state, m_services.clock, m_inputs, m_voice, m_usage,
-          [this] {
-              m_opening.cancelGuideStart();
-              recordUserActivity();
-          })
+          {.userActed =
+                  [this] {
+                      m_opening.cancelGuideStart();
+                      recordUserActivity();
+                  },
+              .userSpeaks = [this] { m_screen.sendNews(); },
+              .questionFollows = [this] { m_screen.sendNewsAtOnce(); }})
     , m_context(m_settings, m_conversation.transcripts(), display)
     , m_screen(m_state, m_services.clock, m_inputs.screen, m_conversation)
     , m_requests(m_state, m_conversation, m_context)
@@ -193,9 +196,9 @@ void LiveSessionManager::beginLiveConnection()
     setMicrophoneMuted(m_state.isLivePaused()
         || (m_state.listeningMode() == GeminiLiveListeningMode::PushToTalk
             && m_state.isMicrophoneMuted())); // else the talk key is still held
-    m_screen.requestFrame();
     m_connection->goLive(m_events);
     if (!m_conversation.hasConnection()) return; // what is kept waits for the next one
+    m_screen.beginConnection(); // before what is kept, which is about it
     m_screenAnalysis.sendKept();
     m_deepThinking.sendKept();
     m_conversation.sendKeptSpeech(); // last, or a result would cut off its answer
@@ -237,7 +240,8 @@ void LiveSessionManager::completeReconnect(bool isResumed)
         qPrintable(m_usage.sessionID().value_or("nil")), qPrintable(m_connection->id));
     beginLiveConnection();
     if (!m_conversation.hasConnection()) return; // there will be another one
-    if (m_conversation.takeMissingAnswer() && !m_screenAnalysis.isUnderWay()
+    const bool isAskedAgain = m_conversation.areWordsAwaited();
+    if (m_conversation.takeMissingAnswer() && !isAskedAgain && !m_screenAnalysis.isUnderWay()
         && !m_deepThinking.isUnderWay())
         m_conversation.tellOfMissingAnswer();
     m_opening.resume();
@@ -273,6 +277,7 @@ void LiveSessionManager::endSessionWithSummary()
     m_idleAutoEnd.stop();
     m_conversation.silence();
     m_deepThinking.endPlanProtection();
+    m_screen.sendNewsAtOnce();
     beginSummary();
     if (!areWordsAwaited) return askForSummary();
     m_lastWords.start([this](std::stop_token stop) -> Task<> {

@@ -17,11 +17,12 @@ struct LiveProviderTraits {
     const char* titleText;
     const char* modelTitleText;
     const char* modelName; // unless the environment names another
-    const char* nextModelName; // once the provider has switched that one off; null for none
+    const char* nextModelName; // once the provider has switched that one off
     const char* keyVariable; // for the user's own key
     const char* modelVariable;
     const char* thinkingLevelVariable; // null where the level can't be chosen
     int microphoneSampleRate; // of the audio that its client takes, in Hz
+    bool readsEachPicture; // again for each answer; else its client sends one when that helps
     bool transcribesWholeWords; // else its transcripts come in pieces that bring their own spaces
     bool resumesSessions;
     bool resumesHandsFree; // also when the provider finds out by itself when the user speaks

@@ -46,7 +46,7 @@ constexpr auto handsFree = GeminiLiveActivityDetectionMode::ServerAutomatic;
 const Json responseCreated{{"type", "response.created"}};
 const Json responseDone{{"type", "response.done"}};
 
-Json call(const char* id, const char* name, Json arguments)
+Json call(const std::string& id, const char* name, Json arguments)
 {
     return {{"type", "function_call"}, {"call_id", id}, {"name", name},
         {"arguments", std::move(arguments)}};
@@ -293,8 +293,91 @@ TEST_F(OpenAIRealtimeClientTest, HearsWhatTheServerSays)
              "error":{"code":"insufficient_quota"}}}})",
             {"turn complete", "no answer: insufficient_quota"}},
         {R"({"type":"response.done","response":{"status":"failed"}})",
+            {"turn complete", "no answer: OpenAI Realtime returned an error."}},
+        {R"({"type":"response.done","response":{"status":"incomplete","status_details":{
+             "type":"incomplete","reason":"max_output_tokens"}}})",
             {"turn complete", "no answer: OpenAI Realtime returned an error."}}};
     for (const auto& [event, events] : cases) EXPECT_EQ(hear(Json::parse(event)), events) << event;
+}
+
+TEST_F(OpenAIRealtimeClientTest, KeepsTheTalkShortWhereTheAccountMayUseFewTokens)
+{
+    const auto hearLimit = [this](int perMinute) {
+        hear({{"type", "rate_limits.updated"},
+            {"rate_limits",
+                {{{"name", "requests"}, {"limit", 5}},
+                    {{"name", "tokens"}, {"limit", perMinute}}}}});
+    };
+    const auto showScreen = [this] {
+        client->sendText("[quillfern current screen context] Editor");
+    };
+    connect(pushToTalk);
+    client->sendVideoFrame("jpeg");
+    showScreen();
+    showScreen();
+    const auto pictures = takeSent();
+    hearLimit(480'000); // as much as the model can read
+    EXPECT_EQ(sentTypes(), Events());
+
+    hearLimit(40'000);
+    auto sent = takeSent();
+    ASSERT_EQ(sent.size(), 2);
+    EXPECT_EQ(sent[0]["session"]["truncation"]["token_limits"]["post_instructions"], 8000);
+    EXPECT_EQ(sent[1]["type"], "conversation.item.delete");
+    EXPECT_EQ(sent[1]["item_id"], pictures[0]["item"]["id"]);
+    EXPECT_EQ(hear({{"type", "error"},
+                  {"error", {{"event_id", sent[1]["event_id"]}, {"message", "It is gone"}}}}),
+        Events());
+    hearLimit(40'000);
+    showScreen();
+    sent = takeSent();
+    ASSERT_EQ(sent.size(), 2);
+    EXPECT_EQ(sent[1]["item_id"], pictures[1]["item"]["id"]);
+}
+
+TEST_F(OpenAIRealtimeClientTest, AsksTheNextModelWhereItsOwnIsGone)
+{
+    const auto modelsAsked = [this](int refusals) {
+        client = peer.providers.makeClient(
+            QuillfernLiveProvider::OpenAIRealtime, {.modelName = "gpt-realtime-2"});
+        client->setListener(listener);
+        const auto connecting = startConnecting();
+        Events asked;
+        for (int refused = 0; connecting->outcome.empty(); ++refused) {
+            if (!waitUntil([&] { return !peer.received.empty() || !connecting->outcome.empty(); })
+                || peer.received.empty())
+                break;
+            peer.received.clear();
+            QWebSocket& socket = *peer.sockets.back();
+            asked.push_back(socket.requestUrl().query().toStdString());
+            if (refused >= refusals) {
+                peer.confirmSetup();
+                continue;
+            }
+            peer.say({{"type", "error"},
+                {"error", {{"code", "model_not_found"}, {"message", "There is no such model."}}}});
+            socket.close(
+                QWebSocketProtocol::CloseCode(4004), "invalid_request_error.model_not_found");
+        }
+        asked.push_back(connecting->outcome);
+        return asked;
+    };
+    const std::string next = "model=gpt-realtime-2.1";
+    EXPECT_EQ(modelsAsked(1), Events({"model=gpt-realtime-2", next, "connected"}));
+    EXPECT_EQ(modelsAsked(1), Events({next, "There is no such model."}));
+}
+
+TEST_F(OpenAIRealtimeClientTest, AsksForNothingBehindTheLastHandoverOfASession)
+{
+    for (const bool isEnding : {false, true}) {
+        connect(pushToTalk);
+        if (isEnding) client->sendText("[quillfern end-of-session context supplement request]");
+        takeSent();
+        hear(responseCreated);
+        hearCalls({call("1" + std::string(isEnding, '1'),
+            "present_working_session_context_supplement", Json::object())});
+        EXPECT_EQ(sentTypes().size(), isEnding ? 1 : 2);
+    }
 }
 
 TEST_F(OpenAIRealtimeClientTest, MeasuresHowLongAnAnswerTakes)

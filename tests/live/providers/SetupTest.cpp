@@ -32,7 +32,7 @@ TEST(GeminiLiveSystemInstruction, IsPutTogetherFromItsParagraphs)
     const auto length = [](const QuillfernLiveClientSetup& setup) {
         return systemInstructionText(setup).size();
     };
-    const qsizetype whole = 3572 + 187 + 783 + 684 + 4398;
+    const qsizetype whole = 3597 + 187 + 783 + 684 + 4398;
     EXPECT_EQ(length({.modelName = "gemini-3.1-flash-live-preview"}), whole);
     EXPECT_EQ(length({.modelName = "gemini-2.5-flash-live"}), whole);
     const qsizetype basic = whole - 783;
@@ -75,13 +75,13 @@ TEST(LiveTexts, StayToTheLetter)
             + geminiText(Workflow::SystemDesignInterview,
                 GeminiResolvedResponseLanguage::TraditionalChineseTaiwan))
                 .toUtf8()),
-        "e0559ca4f260fcbb79a227fa70d4a78be4352574");
+        "f56c016f05fc01985c4f22425adc8faea73e509b");
     QString openAIText;
     for (const Workflow workflow : {Workflow::WeeklyProductVideo, Workflow::SystemDesignInterview})
         openAIText += fromJson<QString>(buildRealtimeSessionUpdate({.sessionContextText = "X",
             .workflowID = workflow,
             .activityDetectionMode = handsFree})["session"]["instructions"]);
-    EXPECT_EQ(digest(openAIText.toUtf8()), "450f28eade9de45fe0e52a844aad6529c977c859");
+    EXPECT_EQ(digest(openAIText.toUtf8()), "8a956e51914bbb4e8159482b240ac6b6ff967620");
     EXPECT_EQ(digest(jsonText(functionDeclarations())), "be988b66e6d6761a17c0ecac43795d644e76c8a9");
 }
 
@@ -180,6 +180,12 @@ TEST(OpenAIRealtimeSession, ReadsTheEnvironment)
     };
     EXPECT_EQ(effort("HIGH"), "high");
     EXPECT_EQ(effort("minimal"), "low");
+}
+
+TEST(OpenAIRealtimeSession, DropsHalfOfAFullTalkAtOnce)
+{
+    EXPECT_EQ(buildRealtimeSessionUpdate({})["session"]["truncation"].dump(),
+        R"({"type":"retention_ratio","retention_ratio":0.5})");
 }
 
 }

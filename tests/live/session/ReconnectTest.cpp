@@ -208,6 +208,22 @@ TEST_F(SessionTest, TellsOfAQuestionThatALostConnectionLeavesUnanswered)
     }
 }
 
+TEST_F(SessionTest, WhoAsksAgainMissesNoAnswer)
+{
+    for (const bool isReconnected : {false, true}) {
+        goLive();
+        session->requests().sendTypedPrompt("Two and two?");
+        loseConnection();
+        if (isReconnected) run(3s);
+        EXPECT_EQ(
+            session->state().lastErrorMessage() == "No answer came. Try again.", isReconnected);
+        microphone.listener->onAudioData(voice(200ms));
+        if (!isReconnected) run(3s);
+        EXPECT_EQ(session->state().lastErrorMessage(), std::nullopt);
+        session->stop();
+    }
+}
+
 // As where a key turns out not to search the web.
 TEST_F(SessionTest, BeginsAgainWhereItsConnectionWasOnlySetUpWrongly)
 {

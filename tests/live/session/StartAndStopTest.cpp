@@ -358,8 +358,9 @@ TEST_F(SessionTest, OnlyTheNewestFrameWaitsForASlowLineAndOnlyWhileItMayBeSeen)
             [this] {
                 loseConnection();
                 run(3s);
-            }},
-        {"the end", [this] { session->endSessionWithSummary(); }},
+            },
+            true},
+        {"the end", [this] { session->endSessionWithSummary(); }, true},
     };
     for (const auto& [what, happens, isStillSent] : cases) {
         SCOPED_TRACE(what);
@@ -369,7 +370,7 @@ TEST_F(SessionTest, OnlyTheNewestFrameWaitsForASlowLineAndOnlyWhileItMayBeSeen)
         client->isLineFree = false;
         screen.listener->onJPEGFrame("older");
         screen.listener->onJPEGFrame("old");
-        run(5s);
+        run(31s);
         EXPECT_EQ(client->frames, QByteArrayList());
         EXPECT_EQ(session->latestScreenAnalysisJPEGFrameData(), "old");
         happens();
