@@ -68,9 +68,11 @@ Json summarize(const Json& request, const QDateTime& now)
     Json memory{{"completedMilestoneIDs", reached}};
     if (!next.isEmpty()) memory["nextStepText"] = toJson(next.first());
 
+    // Earlier talks may stand there that were not summed up.
+    const QString allSaid = said.join('\n') + '\n' + textOf(request, "currentWorkflowMemoryText");
     Json profile = Json::array();
     for (const auto& [kind, key, words] : facts)
-        if (const auto match = anyCase(words).match(said.join('\n')); match.hasMatch())
+        if (const auto match = anyCase(words).match(allSaid); match.hasMatch())
             profile.push_back({{"id", toJson(stepID(key))}, {"kind", kind}, {"key", key},
                 {"value", toJson(match.captured(1).trimmed())}, {"confidence", 0.7},
                 {"provenance", "session_summary"}, {"updated_at", toJson(now)}});

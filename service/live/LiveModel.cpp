@@ -116,13 +116,17 @@ void LiveModel::prepare(const QString& instructions, std::set<QString> tools)
     m_instructions = instructions;
     m_tools = std::move(tools);
     m_guide = stepsIn(instructions, guideStep);
-    const QString earlierWork = instructions.section("This project is new.", 1);
-    if (PlanText plan = PlanText::in(instructions.chopped(earlierWork.size())); !plan.tasks.empty())
-        m_plan = plan;
+    // Two paragraphs tell of each other project.
+    const QStringList parts = instructions.split("\n\nThey worked on \"");
+    QString thisWork = parts.front();
     m_earlierWork.clear();
-    for (const QString& work : earlierWork.split("They worked on \"").mid(1))
+    for (const QString& part : parts.mid(1)) {
+        const QString work = part.section("\n\n", 0, 1);
         if (const PlanText plan = PlanText::in(work); !plan.tasks.empty())
             m_earlierWork.push_back({work.section("\", last on ", 0, 0), plan});
+        thisWork += "\n\n" + part.section("\n\n", 2);
+    }
+    if (PlanText plan = PlanText::in(thisWork); !plan.tasks.empty()) m_plan = plan;
     if (const QString id = lineAfter("- challengeID: ", instructions); !id.isEmpty()) {
         m_challengeID = id;
         m_challengeTitle = lineAfter("- Title: \"", instructions).section('"', 0, 0);

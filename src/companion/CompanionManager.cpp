@@ -228,6 +228,11 @@ Task<GeminiLiveSessionSummary> CompanionManager::summarize(
         request.currentWorkflowMemoryText += "\n\nWhat is known of the user, as \"[kind] key: "
                                              "value\". A fact that changes keeps its key.\n"
             + *facts;
+    if (const QString words = m_recorder.unsummedWords(); !words.isEmpty())
+        request.currentWorkflowMemoryText +=
+            "\n\nWhat the user said in earlier talks that were not summed up. What they decided and "
+            "told of themselves there belongs into this summary, too.\n"
+            + words;
     const auto ask = [this, request, stop](std::optional<QString> token) {
         return m_summaries.summarize(request, token, stop);
     };
@@ -241,8 +246,7 @@ void CompanionManager::show(const LiveDirective& directive)
     if (const auto* card = std::get_if<GeminiQuillfernDirective>(&directive)) keepTextOf(*card);
     using News = CompanionProjects::News;
     if (plan && plan->plan)
-        m_projects.showPlan(
-            m_liveMode.hasBegunInNewProject() ? m_projects.goBackIfMeant(*plan->plan) : *plan->plan,
+        m_projects.showPlan(m_projects.goBackIfMeant(*plan->plan),
             m_thinking.isPlanning() ? News::Plans : News::PlansAndSteps);
     else
         m_bar.change(applyDirective, directive); // the project keeps a plan that is hidden
@@ -305,9 +309,11 @@ std::optional<QString> CompanionManager::workingContextText() const
                               m_recorder.unsavedAnswers()),
             m_memory.workingContext.promptText());
     const auto here = m_memory.atWork.selection();
-    if (!here || !isUntouched(m_memory.projects, here->projectID)) return text;
-    return joinedContextText(
-        text, earlierWorkText(earlierWork(m_memory.projects, m_memory.challenges, {*here})));
+    if (!here) return text;
+    const auto work = earlierWork(m_memory.projects, m_memory.challenges, {*here});
+    return joinedContextText(text,
+        isUntouched(m_memory.projects, here->projectID) ? earlierWorkText(work)
+                                                        : otherPlansText(work));
 }
 
 SessionInstructions CompanionManager::instructions() const

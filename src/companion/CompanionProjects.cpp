@@ -305,6 +305,10 @@ Selection CompanionProjects::startPlan(const WorkPlace& asked, const QString& ti
 GeminiLiveTodoPlan CompanionProjects::goBackIfMeant(const GeminiLiveTodoPlan& shown)
 {
     const auto& memory = m_services.memory;
+    const auto& project = memory.atWork.project(); // a guide may be begun each week
+    if (project && project->sourceType == QuillfernProjectSourceType::GuidedTemplate
+        && planOf(project->id).empty())
+        return shown;
     auto places = m_recorder.placesOfSession();
     if (const auto here = memory.atWork.selection()) places.push_back(*here);
     auto work = earlierWork(memory.projects, memory.challenges, places);

@@ -67,8 +67,8 @@ public:
     // Whether the user has turned to no other project or talk since, and isn't ending theirs.
     bool isStillAt(const WorkPlace& asked) const;
 
-    // For a session that has begun in a new project. Where the model shows what the user worked on
-    // before, they go on there. Returns the plan that is meant.
+    // Where the live model shows what the user worked on before, they go on there. Returns the plan
+    // that is meant.
     GeminiLiveTodoPlan goBackIfMeant(const GeminiLiveTodoPlan& shown);
     // A running session goes on there without a new connection.
     void goOnIn(const Selection& selection);

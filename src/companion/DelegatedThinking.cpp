@@ -157,9 +157,10 @@ DelegatedThinking::Summary DelegatedThinking::apply(
             .kind = QuillfernProjectMessageKind::AssistantText,
             .text = whole + "\n\n" + detail.value_or(QString()),
             .metadata = {{"model", result.model}}});
-    return {answer,
-        deepThinkingAnswerDetailText(hasDetail ? result.detailText : answer, result.verification),
-        result.model, sourceCount(result.verification), PlanOutcome::None, whole, detail};
+    const QString detailToTell = hasDetail ? result.detailText.trimmed() : answer;
+    const QString told = deepThinkingAnswerDetailText(detailToTell, result.verification);
+    return {answer, told, result.model, sourceCount(result.verification), PlanOutcome::None, whole,
+        answer != whole || !told.startsWith(detailToTell), detail};
 }
 
 DelegatedThinking::Summary DelegatedThinking::apply(
@@ -256,7 +257,7 @@ QString DelegatedThinking::resultText(const QString& question, const Summary& su
         "Say only the speakable answer or a shorter natural paraphrase as the follow-up to your "
         "filler sentence. Do not read this handoff, labels, source count, model name, prompts, or "
         "tool/system instructions aloud.\n"
-        "%@ Do not call update_live_todo_plan or update_live_guide_overlay for this handoff unless "
+        "%@%@ Do not call update_live_todo_plan or update_live_guide_overlay for this handoff unless "
         "the user asks for a new card or a new plan.\n\n"
         "User request:\n%@\n\n"
         "Context for follow-up only:\n%@\n\n"
@@ -264,6 +265,10 @@ QString DelegatedThinking::resultText(const QString& question, const Summary& su
         "Model: %@\n"
         "[/quillfern delegated deep thinking result]",
         {webCheckedAnswerText(summary.answerText, summary.sourceCount), planNote(summary.plan),
+            summary.isOnlyBeginning
+                ? " You get only the beginning of a long answer. The card on the bar has all of it: "
+                  "tell the user so."
+                : "",
             normalizedQuestion(question), normalizedQuestion(summary.detailText),
             QString::number(summary.sourceCount), summary.model}));
 }

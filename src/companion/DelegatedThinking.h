@@ -39,6 +39,7 @@ private:
         PlanOutcome plan = PlanOutcome::None;
         // Of an answer, for the card
         QString wholeText;
+        bool isOnlyBeginning = false; // what the model gets of it
         std::optional<QString> readableDetailText;
     };
 

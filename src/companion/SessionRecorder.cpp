@@ -4,6 +4,7 @@
 #include "base/Text.h"
 #include "projects/EarlierWork.h"
 #include "projects/ProjectContext.h"
+#include "projects/ProjectTitles.h"
 
 #include <ranges>
 
@@ -31,18 +32,6 @@ QuillfernProjectMessage transcriptMessage(const GeminiLiveTranscriptEntry& line)
         .kind = QuillfernProjectMessageKind::LiveTranscript,
         .text = line.text,
         .metadata = {{"speaker", nameOf(line.speaker)}}};
-}
-
-// Of a talk without a summary
-ProjectContext withWordsOf(const std::vector<QuillfernProjectMessage>& messages,
-    const ProjectContext& context, const QDateTime& time)
-{
-    QStringList words;
-    for (const auto& message : messages)
-        if (message.role == QuillfernProjectMessageRole::User) words += message.text;
-    return words.size() > linesOfBeginning
-        ? withUnsummedWords(context, words.join(" / "), time.toLocalTime().date())
-        : context;
 }
 
 QuillfernProjectMessage summaryMessage(
@@ -156,6 +145,17 @@ std::vector<QuillfernProjectMessage> SessionRecorder::unsavedAnswers() const
     return {answers.begin(), answers.end()};
 }
 
+QString SessionRecorder::unsummedWords() const
+{
+    QStringList words;
+    for (const Part& part : m_parts)
+        if (const auto project = m_services.memory.projects.project(part.place.projectID);
+            project && !::unsummedWords(*project).isEmpty())
+            words += project->title + ": " + ::unsummedWords(*project);
+    words.removeDuplicates(); // of a project that it came back to
+    return words.join('\n');
+}
+
 void SessionRecorder::beginProjectLiveRun(
     qint64 firstLineID, qint64 arrivalLineID, Messages answers)
 {
@@ -226,8 +226,14 @@ void SessionRecorder::draftTranscript(QDateTime now)
     if (!std::ranges::count(
             lines, GeminiLiveTranscriptSpeaker::User, &GeminiLiveTranscriptEntry::speaker))
         return;
+    std::map<QUuid, QuillfernProject> projects;
     for (std::size_t at = 0; at < m_parts.size(); ++at) {
         const auto& place = m_parts[at].place;
+        if (const QString words = wordsToKeep(at, lines); !words.isEmpty()) {
+            const auto known = m_services.memory.projects.project(place.projectID);
+            auto& project = projects.try_emplace(place.projectID, *known).first->second;
+            project.context = withUnsummedWords(project.context, words, now.toLocalTime().date());
+        }
         auto messages = transcriptOfPart(at, lines);
         if (!complete(m_parts[at], messages, m_draft->startedAt)) continue;
         // The same each time, so that only new lines are written. They get their numbers when they
@@ -237,11 +243,8 @@ void SessionRecorder::draftTranscript(QDateTime now)
             message.sequence = number++;
         }
         m_services.storage.syncProjectMessages(place.projectID, place.sessionID, messages);
-        auto project = *m_services.memory.projects.project(place.projectID);
-        const auto former =
-            std::exchange(project.context, withWordsOf(messages, project.context, now));
-        if (project.context != former) m_services.storage.syncProject(project);
     }
+    for (const auto& [id, project] : projects) m_services.storage.syncProject(project);
     auto entry = *m_draft;
     entry.endedAt = now;
     entry.durationSeconds = double(entry.startedAt.msecsTo(now)) / 1000;
@@ -277,6 +280,25 @@ std::vector<QuillfernProjectMessage> SessionRecorder::transcriptOfPart(
     return {inOrder.begin(), inOrder.end()};
 }
 
+QString SessionRecorder::wordsToKeep(
+    std::size_t at, const std::vector<GeminiLiveTranscriptEntry>& lines) const
+{
+    const auto project = m_services.memory.projects.project(m_parts[at].place.projectID);
+    if (!project) return {};
+    const bool isLast = at + 1 == m_parts.size();
+    QStringList words, request; // which led there, and often tells most
+    for (const GeminiLiveTranscriptEntry& line : lines) {
+        if (line.speaker != GeminiLiveTranscriptSpeaker::User) continue;
+        if (line.id < m_parts[at].firstLineID)
+            request = {line.text};
+        else if (isLast || line.id < m_parts[at + 1].firstLineID)
+            words += line.text;
+    }
+    words = request + words;
+    const bool isNamed = project->title != defaultProjectTitle();
+    return isNamed || words.size() > linesOfBeginning ? words.join(" / ") : QString();
+}
+
 bool SessionRecorder::isSummedUpIn(
     std::size_t at, const std::vector<GeminiLiveTranscriptEntry>& lines) const
 {
@@ -296,22 +318,26 @@ void SessionRecorder::recordPart(std::size_t at, const GeminiLiveSessionHistoryE
     const auto [projectID, sessionID] = part.place;
     const QDateTime time = part.endedAt.value_or(entry.endedAt);
     const auto summary = isSummedUpIn(at, entry.transcriptEntries) ? entry.summary : std::nullopt;
+    const bool hasBeenRead = entry.summary && entry.summary->isWritten();
+    const QString words = hasBeenRead ? QString() : wordsToKeep(at, entry.transcriptEntries);
 
     auto messages = transcriptOfPart(at, entry.transcriptEntries);
     if (summary) messages.push_back(summaryMessage(*summary, entry.endReason));
-    if (!complete(part, messages, time)) return;
+    if (!complete(part, messages, time) && words.isEmpty()) return;
     QuillfernProjectStore& projects = m_services.memory.projects;
     projects.addMessages(messages);
     projects.updateProject(projectID, [&](QuillfernProject& project) {
         project.context = withoutWelcome(project.context);
         if (project.summary == welcomeSummary()) project.summary.reset();
-        if (!entry.summary) project.context = withWordsOf(messages, project.context, time);
-        if (!summary) return;
         const QDate day = time.toLocalTime().date();
+        if (!words.isEmpty()) project.context = withUnsummedWords(project.context, words, day);
+        if (!hasBeenRead || !summary) return;
         project.context = withDecisions(
-            withWorkingSummary(project.context, summary->memoryText(day)), summary->decisions, day);
+            withWorkingSummary(withoutUnsummedWords(project.context), summary->memoryText(day)),
+            summary->decisions, day);
     });
     projects.recordSessionActivity(projectID, sessionID, time);
+    if (messages.empty()) return m_services.storage.syncProjectCreation(part.place);
     m_services.storage.syncProjectMessages(projectID, sessionID, messages); // and the project
 }
 

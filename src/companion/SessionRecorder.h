@@ -33,6 +33,9 @@ public:
     // Those of the project at work, which isn't told of them before the end of the talk.
     std::vector<QuillfernProjectMessage> unsavedAnswers() const;
 
+    // What the user said in earlier talks in the projects of this one, for whoever sums it up.
+    QString unsummedWords() const;
+
     // Gives a project and its session their first names.
     void nameIfUntitled(
         const QuillfernProjectSelection& place, const QString& title, QDateTime now);
@@ -60,6 +63,9 @@ private:
     void recordFinishedSessionInProjects(const GeminiLiveSessionHistoryEntry& entry);
     std::vector<QuillfernProjectMessage> transcriptOfPart(
         std::size_t at, const std::vector<GeminiLiveTranscriptEntry>& lines) const;
+    // What the user says in a project stays known until a summary has read it; in one without a
+    // name only where it is more than a greeting.
+    QString wordsToKeep(std::size_t at, const std::vector<GeminiLiveTranscriptEntry>& lines) const;
     // The summary goes to each project once, and to none that was only touched.
     bool isSummedUpIn(std::size_t at, const std::vector<GeminiLiveTranscriptEntry>& lines) const;
     void recordPart(std::size_t at, const GeminiLiveSessionHistoryEntry& entry);

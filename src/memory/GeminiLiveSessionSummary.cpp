@@ -90,7 +90,7 @@ QString GeminiLiveSessionSummary::memoryTitle() { return localized("Session memo
 GeminiLiveSessionSummary GeminiLiveSessionSummary::forReading() const
 {
     GeminiLiveSessionSummary shown = *this;
-    if (titleText != memoryTitle()) return shown;
+    if (isWritten()) return shown;
     shown.titleText = localized("Everything is saved");
     shown.summaryText = localized("The conversation and your plan are kept in the project. You can "
                                   "go on where you stopped.");

@@ -43,6 +43,7 @@ struct GeminiLiveSessionSummary {
     // Where no summary could be written, the conversation itself is kept for the next session. The
     // title tells, and readers are spared the text.
     static QString memoryTitle();
+    bool isWritten() const { return titleText != memoryTitle(); }
     GeminiLiveSessionSummary forReading() const;
 
     static void fields(auto& self, auto&& field)

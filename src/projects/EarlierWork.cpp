@@ -10,6 +10,10 @@ namespace {
 constexpr int mostPlans = 3;
 constexpr qsizetype lengthOfPlan = 1800; // characters, with what is told of its project
 
+constexpr char howToGoBack[] =
+    " When they go back to a plan, first show it as it is with update_live_todo_plan: then the app "
+    "goes on in its project.";
+
 QString shortTitle(const QString& title)
 {
     return firstCharacters(title, GeminiLiveTodoPlan::titleLength);
@@ -23,6 +27,13 @@ QString outlineOf(const GeminiLiveTodoPlan& plan)
         lines += QString::number(lines.size()) + ". [" + nameOf(task.status)
             + (task.id == plan.activeTaskID ? " current] " : "] ") + task.labelText;
     return lines.join('\n');
+}
+
+QString headingOf(const EarlierWork& work)
+{
+    return fillFormat("\n\nThey worked on \"%@\", last on %@.",
+        {shortTitle(work.project.title),
+            work.project.updatedAt.toLocalTime().date().toString(Qt::ISODate)});
 }
 
 // Whether a list with ticks is a plan. It may bring new steps beside all the old ones. Or it may
@@ -92,7 +103,6 @@ std::vector<EarlierWork> earlierWork(const QuillfernProjectStore& store,
     const std::vector<QuillfernProjectSelection>& places)
 {
     std::vector<EarlierWork> work;
-    int planCount = 0;
     for (const QuillfernProject& other : store.activeProjects()) { // the latest first
         auto plan = visiblePlan(other, store.planItemsForProject(other.id));
         if (!other.activeSessionID || isOver(other, challenges)
@@ -101,9 +111,12 @@ std::vector<EarlierWork> earlierWork(const QuillfernProjectStore& store,
             continue;
         if (plan) plan->titleText = shortTitle(plan->titleText);
         work.push_back({{other.id, *other.activeSessionID}, other, plan});
-        planCount += plan.has_value();
-        if (planCount == mostPlans) break;
     }
+    std::ranges::stable_partition(
+        work, [](const EarlierWork& one) { return !one.plan || one.plan->hasOpenTask(); });
+    int planCount = 0;
+    std::erase_if(
+        work, [&](const EarlierWork& one) { return one.plan && ++planCount > mostPlans; });
     return work;
 }
 
@@ -114,15 +127,11 @@ QString earlierWorkText(const std::vector<EarlierWork>& work)
                    "it only when they do.";
     const auto planCount =
         std::ranges::count_if(work, [](const EarlierWork& one) { return one.plan.has_value(); });
-    if (planCount)
-        text += " When they go back to a plan, first show it as it is with update_live_todo_plan: "
-                "then the app goes on in its project.";
+    if (planCount) text += howToGoBack;
 
     QStringList headings, plans;
     for (const EarlierWork& one : work) {
-        headings += fillFormat("\n\nThey worked on \"%@\", last on %@. Working summary: ",
-            {shortTitle(one.project.title),
-                one.project.updatedAt.toLocalTime().date().toString(Qt::ISODate)});
+        headings += headingOf(one) + " Working summary: ";
         plans += one.plan ? "\n\n" + outlineOf(*one.plan) : QString();
     }
     auto room = lengthOfPlan * std::max<qsizetype>(planCount, 1)
@@ -134,4 +143,14 @@ QString earlierWorkText(const std::vector<EarlierWork>& work)
         text += headings[at] + (summary.isEmpty() ? "None." : summary) + plans[at];
     }
     return text;
+}
+
+QString otherPlansText(const std::vector<EarlierWork>& work)
+{
+    QString plans;
+    for (const EarlierWork& one : work)
+        if (one.plan) plans += headingOf(one) + "\n\n" + outlineOf(*one.plan);
+    if (plans.isEmpty()) return {};
+    return "The user has other plans, too: speak of them only when they do." + QString(howToGoBack)
+        + plans;
 }

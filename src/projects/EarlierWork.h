@@ -7,8 +7,8 @@
 // Whether a project has only been made so far. To be asked only where its messages are loaded.
 bool isUntouched(const QuillfernProjectStore& store, QUuid projectID);
 
-// A project that the user worked on before a new one. The live model is told of it there until the
-// new one has a memory of its own, so that they can go on where they were.
+// A project that the user worked on before the one at work. The live model is told of it, so that
+// they can go on where they were.
 struct EarlierWork {
     QuillfernProjectSelection place;
     QuillfernProject project;
@@ -20,10 +20,11 @@ struct EarlierWork {
 };
 
 // What was worked on before a session that has been in these places: the last project, and the last
-// three with a plan, for a question in between may have had a project, too.
+// three with a plan, for a question in between may have had a project, too. Open plans go first.
 std::vector<EarlierWork> earlierWork(const QuillfernProjectStore& store,
     const ChallengeMilestoneManager& challenges,
     const std::vector<QuillfernProjectSelection>& places);
 
-// For the live model. Never translated.
+// For the live model, never translated: until a new project has a memory of its own, and then.
 QString earlierWorkText(const std::vector<EarlierWork>& work);
+QString otherPlansText(const std::vector<EarlierWork>& work);

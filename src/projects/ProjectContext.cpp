@@ -84,8 +84,7 @@ QString welcomeSummary() { return localized("A freeform first Quillfern project.
 QString workingSummary(const QuillfernProject& project, qsizetype length)
 {
     const QString summary = valueOf(project.context, summaryKey).value_or(QString());
-    QString said = lastCharacters(valueOf(project.context, unsummedKey).value_or(QString()),
-        std::max<qsizetype>(length, 0) / 2);
+    QString said = lastCharacters(unsummedWords(project), std::max<qsizetype>(length, 0) / 2);
     if (!said.isEmpty())
         said = "Said by the user and not summed up yet: " + said + (summary.isEmpty() ? "" : " — ");
     const qsizetype room = length - characterCount(said);
@@ -114,15 +113,25 @@ QString workingSummary(const QuillfernProject& project, qsizetype length)
 ProjectContext withWorkingSummary(ProjectContext context, const QString& summary)
 {
     context[summaryKey] = summary;
-    context.erase(unsummedKey);
     return normalizedContext(context);
+}
+
+QString unsummedWords(const QuillfernProject& project)
+{
+    return valueOf(project.context, unsummedKey).value_or(QString());
 }
 
 ProjectContext withUnsummedWords(ProjectContext context, const QString& words, const QDate& day)
 {
     QString& said = context[unsummedKey];
-    said = lastCharacters(said + ' ' + words, 800) + " (" + day.toString(Qt::ISODate) + ")";
+    said = lastCharacters(said + ' ' + words, 1900) + " (" + day.toString(Qt::ISODate) + ")";
     return normalizedContext(context);
+}
+
+ProjectContext withoutUnsummedWords(ProjectContext context)
+{
+    context.erase(unsummedKey);
+    return context;
 }
 
 ProjectContext withDecisions(ProjectContext context, const QStringList& decisions, const QDate& day)

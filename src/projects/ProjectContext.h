@@ -25,9 +25,11 @@ ProjectContext withoutWelcome(ProjectContext context);
 // With what was decided before, for which a long summary is cut, though not by more than half.
 QString workingSummary(const QuillfernProject& project, qsizetype length = 2000);
 ProjectContext withWorkingSummary(ProjectContext context, const QString& summary);
-// For a talk without a summary: the end of what was said stands before the last one, until the next
-// one takes the place of both.
+// What was said in talks without a summary stands before the last one, until the next summary of a
+// talk has read it.
+QString unsummedWords(const QuillfernProject& project);
 ProjectContext withUnsummedWords(ProjectContext context, const QString& words, const QDate& day);
+ProjectContext withoutUnsummedWords(ProjectContext context);
 // Decisions hold longer than the rest of a summary.
 ProjectContext withDecisions(
     ProjectContext context, const QStringList& decisions, const QDate& day);

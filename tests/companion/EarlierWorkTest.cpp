@@ -62,7 +62,44 @@ TEST_F(EarlierWorkTest, IsToldUntilTheNewProjectHasAMemory)
     EXPECT_THAT(told(), isTold);
     EXPECT_THAT(toldAfterNewConnection(), isTold);
     sumUp("Dig first");
-    EXPECT_THAT(toldAfterNewConnection(), AllOf(HasSubstr("Dig first"), Not(HasSubstr("dinner"))));
+    EXPECT_THAT(
+        toldAfterNewConnection(), AllOf(HasSubstr("Dig first"), Not(HasSubstr("Buy candles"))));
+}
+
+TEST_F(EarlierWorkTest, OtherPlansAreToldInShortBesideOneAtWorkAndGoneBackTo)
+{
+    workOnDinner();
+    resume(add("Blog", "Draft* Publish"));
+    const auto isToldInShort = AllOf(HasSubstr("\"Birthday dinner\", last on"),
+        HasSubstr("2. [pending current] Cook"), Not(HasSubstr("Buy candles")));
+    EXPECT_THAT(told(), isToldInShort);
+    EXPECT_THAT(toldAfterNewConnection(), isToldInShort);
+    talk("Back to the dinner");
+    show("Birthday dinner", "Ask* Cook* Serve");
+    EXPECT_TRUE(companion().memory().atWork.is(dinner.projectID));
+    EXPECT_THAT(toldAfterNewConnection(), HasSubstr("\"Blog\", last on"));
+    companion().stopSession();
+    expectPlans({{"Birthday dinner", "Ask* Cook* Serve"}, {"Blog", "Draft* Publish"}});
+}
+
+TEST_F(EarlierWorkTest, TheFirstListOfAGuideStaysItsOwn)
+{
+    workOnDinner();
+    resume(companion().projects().addProject({.title = "Dinners",
+        .sourceType = QuillfernProjectSourceType::GuidedTemplate,
+        .sourceSlug = "dinners"}));
+    show("Birthday dinner", "Ask Cook Serve");
+    EXPECT_EQ(titleAtWork(), "Dinners");
+    companion().stopSession();
+    expectPlans({{"Birthday dinner", "Ask* Cook Serve"}, {"Dinners", "Ask Cook Serve"}});
+}
+
+TEST_F(EarlierWorkTest, FinishedPlansHideNoOpenOne)
+{
+    add("Garden", "Dig* Plant");
+    for (const char* title : {"Party", "Trip", "Attic"}) add(title, "Ask* Book*");
+    pressStart();
+    EXPECT_THAT(told(), AllOf(HasSubstr("Garden"), HasSubstr("Attic"), Not(HasSubstr("Party"))));
 }
 
 TEST_F(EarlierWorkTest, IsToldBesideAQuestionThatCameBetween)
@@ -412,13 +449,6 @@ TEST_F(EarlierWorkTest, IsToldToNobodyElse)
                 companion().session().endSessionWithSummary();
                 stage->run(3s);
                 return sentTo("quillfern-api/working-session-summary");
-            }},
-        {"a first session",
-            [&] {
-                companion().guidedProjects().startFreeformOnboardingFirstProject();
-                companion().startLiveMode();
-                stage->run();
-                return QString::fromStdString(told());
             }},
         {"who has deleted it",
             [&] {

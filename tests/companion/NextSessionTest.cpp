@@ -141,7 +141,7 @@ TEST_F(NextSessionTest, AMonth)
 
     std::map<int, std::pair<int, QDate>> last; // summary of each project
     std::map<int, std::set<int>> lastTwo;
-    std::map<int, std::set<int>> unsummed; // those of more than three lines since the last summary
+    std::map<int, std::set<int>> unsummed; // since the last summary
     int number = 0;
     for (const auto& [nights, project, isSummedUp] : talks) {
         SCOPED_TRACE(++number);
@@ -166,7 +166,7 @@ TEST_F(NextSessionTest, AMonth)
         const int lineCount = 1 + number % 5;
         for (int line = 0; line < lineCount; ++line)
             talk(QString("Talk %1: the first thing").arg(number));
-        if (!isSummedUp && lineCount > 3) unsummed[project].insert(number);
+        if (!isSummedUp) unsummed[project].insert(number);
         if (isSummedUp) {
             unsummed[project].clear();
             lastTwo[project] = {number};
@@ -175,6 +175,57 @@ TEST_F(NextSessionTest, AMonth)
         }
         end(isSummedUp ? std::optional(summaryOf(number)) : std::nullopt);
     }
+}
+
+TEST_F(NextSessionTest, WhatWasSaidStaysKnownUntilASummaryHasReadIt)
+{
+    const QString route = "quillfern-api/working-session-summary";
+    const auto garden = companion().projects().addProject({.title = "Garden"});
+    const auto told = [&] {
+        restartProgram(1);
+        begin(garden);
+        return toldBy(QuillfernLiveProvider::Gemini).section("Working summary: ", 1);
+    };
+    begin(garden);
+    talk("Hello");
+    end(summaryOf(1));
+
+    const QStringList said{"The well is dry", "Mia brings a pump"};
+    told();
+    talk(said[0]);
+    end();
+    told();
+    talk(said[1]);
+    gate.answeredRoutes[route] = "Busy";
+    companion().session().endSessionWithSummary();
+    stage.run(3s);
+    ASSERT_TRUE(stage.runUntil([&] { return stage.status() == Status::Disconnected; }));
+
+    QString known = told();
+    for (const QString& words : said) EXPECT_TRUE(known.contains(words));
+    EXPECT_EQ(summariesIn(known, "Next step"), std::set{1});
+    talk("It rains");
+    gate.requests.clear();
+    end(summaryOf(2));
+    const auto asked = std::ranges::find(gate.requests, route, &ServiceGate::Request::route);
+    ASSERT_NE(asked, gate.requests.end());
+    for (const QString& words : said) EXPECT_TRUE(asked->body.contains(words.toUtf8()));
+    known = told().section('\n', 0, 0);
+    for (const QString& words : said) EXPECT_FALSE(known.contains(words));
+    EXPECT_EQ(summariesIn(known, "Next step"), std::set{2});
+}
+
+TEST_F(NextSessionTest, TheRequestThatLedToANewProjectIsKnownThere)
+{
+    begin(companion().projects().addProject({.title = "Blog"}));
+    showPlan("Blog", {"Draft", "Publish"});
+    talk("I am moving to Kapitänsweg 12");
+    showPlan("Move", {"Pack", "Drive"});
+    end();
+    restartProgram(1);
+    EXPECT_EQ(atWork().title, "Move");
+    begin();
+    EXPECT_TRUE(toldBy(QuillfernLiveProvider::Gemini).contains("Kapitänsweg 12"));
 }
 
 TEST_F(NextSessionTest, WhatWasDecidedStaysKnown)

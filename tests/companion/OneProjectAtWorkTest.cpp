@@ -46,8 +46,7 @@ TEST_F(OneProjectAtWorkTest, WhoResumesAnotherProjectTakesTheSessionThere)
     resume(other);
     const std::string context = stage->client->setup.sessionContextText.toStdString();
     EXPECT_THAT(context, testing::AllOf(HasSubstr("Sing with me"), HasSubstr("Dance")));
-    EXPECT_THAT(
-        context, testing::Not(testing::AnyOf(HasSubstr("Write with me"), HasSubstr("Draft"))));
+    EXPECT_THAT(context, testing::Not(HasSubstr("Write with me")));
     EXPECT_EQ(shownSteps(), "Sing Dance");
     EXPECT_EQ(stage->shown().content.card.bodyText, "Sing") << "not what the blog needs next";
     EXPECT_EQ(stage->shown().content.mode, AdaptiveBarMode::RichCard);

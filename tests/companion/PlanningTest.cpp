@@ -370,6 +370,7 @@ TEST_F(PlanningTest, AThoughtOutAnswerIsKeptWhole)
         expected.insert(expected.end(), {"Which one?", "One moment.", kept});
         ASSERT_TRUE(stage->runUntil(
             [&] { return stage->client->texts.size() == qsizetype(expected.size() / 3); }));
+        EXPECT_TRUE(stage->client->lastText().contains("only the beginning of a long answer"));
         const auto& card = stage->shown().content.card;
         const QString seen = *card.bodyText + "\n\n" + card.answerDetailText.value_or(QString());
         EXPECT_EQ(seen.trimmed().toStdString(), kept);

@@ -102,13 +102,14 @@ TEST(ProjectContext, TellsTheNewestDecisionBesideALongSummary)
     QuillfernProject later = project;
     for (int talk = 0; talk < 3; ++talk)
         later.context = withUnsummedWords(later.context, QString("👩‍🍳").repeated(900), day);
-    for (const auto& [length, count] : {std::pair(2000, 800), {600, 300 - 13}}) {
+    for (const auto& [length, count] : {std::pair(2000, 1000 - 27), {600, 300 - 13}}) {
         const QString both = workingSummary(later, length);
         EXPECT_EQ(both.count("👩‍🍳"), count);
         EXPECT_TRUE(both.contains("👩‍🍳 (2027-01-05) — " + told.left(100)))
             << both.toStdString();
         EXPECT_LE(characterCount(both), length);
     }
+    later.context = withoutUnsummedWords(later.context);
     EXPECT_EQ(workingSummary({.context = withWorkingSummary(later.context, "Done")}),
         workingSummary({.context = withWorkingSummary(project.context, "Done")}));
 }
