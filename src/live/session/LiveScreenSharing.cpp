@@ -36,7 +36,7 @@ void LiveScreenSharing::moveTo(quint32 screenNumber)
 void LiveScreenSharing::forgetFrame()
 {
     m_waiting.cancel();
-    m_isNews = false;
+    m_isNews = m_isLookingAgain = false;
     m_latestFrame = std::nullopt;
     if (m_conversation.client()) m_conversation.client()->forgetScreen();
     m_state.sharedScreenDebugInfo.set(std::nullopt);
@@ -46,13 +46,14 @@ void LiveScreenSharing::forgetFrame()
 void LiveScreenSharing::onJPEGFrame(const QByteArray& jpeg)
 {
     if (!isVisible()) return;
-    const bool isFirst = !m_latestFrame;
+    const bool isDue = std::exchange(m_isLookingAgain, false) || !m_latestFrame
+        || !traitsOf(m_state.liveProvider()).readsEachPicture;
+    m_isNews |= jpeg != m_latestFrame;
     m_latestFrame = jpeg;
-    m_isNews = true;
     m_state.hasCurrentScreenAnalysisFrame.set(true);
     publishDebugInfo(jpeg.size());
-    if (isFirst || !traitsOf(m_state.liveProvider()).readsEachPicture) return sendNews();
-    if (m_state.listeningMode() == GeminiLiveListeningMode::HandsFree)
+    if (isDue) return sendNews();
+    if (m_isNews && m_state.listeningMode() == GeminiLiveListeningMode::HandsFree)
         m_waiting.scheduleNoLaterThan(longestWait);
 }
 
@@ -75,6 +76,24 @@ void LiveScreenSharing::beginConnection()
         sendNewsAtOnce();
     else
         requestFrame();
+}
+
+void LiveScreenSharing::followSpeech()
+{
+    sendNews();
+    lookAgain();
+}
+
+void LiveScreenSharing::prepareQuestion()
+{
+    sendNewsAtOnce();
+    lookAgain();
+}
+
+// The newest picture may be a second old: "Done!" is said at once.
+void LiveScreenSharing::lookAgain()
+{
+    if (!std::exchange(m_isLookingAgain, true)) requestFrame();
 }
 
 void LiveScreenSharing::sendNews()

@@ -25,10 +25,10 @@ public:
     void beginConnection();
     // Nothing was seen for a while.
     void requestFrame() { m_screen.requestFrame(); }
-    // The newest picture, if it is still to be sent: once the line has room, or before the question
-    // that follows.
-    void sendNews();
-    void sendNewsAtOnce();
+    // The model is to know the screen as it is: of whoever speaks as soon as the line has room, of
+    // a question before that is sent.
+    void followSpeech();
+    void prepareQuestion();
     // What was seen is not to be read any more.
     void forgetFrame();
 
@@ -43,6 +43,9 @@ private:
     void onVisibilityChanged() override;
     void onStoppedWithError(const QString& message) override;
     bool isVisible() const;
+    void lookAgain();
+    void sendNews();
+    void sendNewsAtOnce();
     Task<> restart(std::chrono::milliseconds delay, std::stop_token stop);
     void publishDebugInfo(std::optional<qsizetype> frameSize);
 
@@ -52,6 +55,7 @@ private:
     const LiveConversation& m_conversation;
     std::optional<QByteArray> m_latestFrame;
     bool m_isNews = false; // on the present connection
+    bool m_isLookingAgain = false;
     DelayedAction m_waiting; // of the latest frame
     TaskSlot m_recovery;
 };

@@ -26,8 +26,8 @@ LiveSessionManager::LiveSessionManager(Services services, LiveSessionInputs inpu
                       m_opening.cancelGuideStart();
                       recordUserActivity();
                   },
-              .userSpeaks = [this] { m_screen.sendNews(); },
-              .questionFollows = [this] { m_screen.sendNewsAtOnce(); }})
+              .userSpeaks = [this] { m_screen.followSpeech(); },
+              .questionFollows = [this] { m_screen.prepareQuestion(); }})
     , m_context(m_settings, m_conversation.transcripts(), display)
     , m_screen(m_state, m_services.clock, m_inputs.screen, m_conversation)
     , m_requests(m_state, m_conversation, m_context)
@@ -277,7 +277,7 @@ void LiveSessionManager::endSessionWithSummary()
     m_idleAutoEnd.stop();
     m_conversation.silence();
     m_deepThinking.endPlanProtection();
-    m_screen.sendNewsAtOnce();
+    m_screen.prepareQuestion();
     beginSummary();
     if (!areWordsAwaited) return askForSummary();
     m_lastWords.start([this](std::stop_token stop) -> Task<> {

@@ -66,6 +66,18 @@ TEST_F(ScreenSharingTest, AnHourBesideAFilmTakesFewPictures)
     EXPECT_EQ(session->state().sentVideoFrameCount(), client->frames.size());
 }
 
+TEST_F(ScreenSharingTest, WhatWasNotCapturedYetIsLookedFor)
+{
+    goLive();
+    userSays("Hello");
+    screen.picture = "done a moment ago";
+    speak();
+    EXPECT_EQ(lastSeen(), screen.picture);
+    screen.picture = "and this, too";
+    session->requests().sendTypedPrompt("What is next?");
+    EXPECT_EQ(lastSeen(), screen.picture);
+}
+
 TEST_F(ScreenSharingTest, GPTsClientHasAlwaysTheNewestOne)
 {
     session->settings().setCanSelectProvider(true);
