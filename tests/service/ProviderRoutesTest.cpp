@@ -345,6 +345,17 @@ TEST_P(ProviderRoutesTest, GetsAnAnswerFromWhatAGeminiKeyMayUse)
     }
 }
 
+TEST_P(ProviderRoutesTest, AsksTheNextGPTWhereItsOwnIsGone)
+{
+    if (isGemini) return;
+    said = planAnswer;
+    refusedWith = [](const ServiceRequest& request) {
+        return request.json()["model"] == "gpt-5.4" ? 404 : 0;
+    };
+    EXPECT_EQ(std::get<ProjectPlanWorkingPlan>(plan(ProjectPlanRequestKind::Plan)).model,
+        "gpt-5.6-terra");
+}
+
 TEST_P(ProviderRoutesTest, AllItsModelsTogetherHaveOneTimeLimit)
 {
     if (!isGemini) return;
