@@ -124,7 +124,8 @@ QString unsummedWords(const QuillfernProject& project)
 ProjectContext withUnsummedWords(ProjectContext context, const QString& words, const QDate& day)
 {
     QString& said = context[unsummedKey];
-    said = lastCharacters(said + ' ' + words, 1900) + " (" + day.toString(Qt::ISODate) + ")";
+    constexpr qsizetype room = 1900; // of 2000, which a value may have
+    said = lastCharacters(said + ' ' + words, room) + " (" + day.toString(Qt::ISODate) + ")";
     return normalizedContext(context);
 }
 

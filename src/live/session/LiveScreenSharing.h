@@ -25,8 +25,8 @@ public:
     void beginConnection();
     // Nothing was seen for a while.
     void requestFrame() { m_screen.requestFrame(); }
-    // The model is to know the screen as it is: of whoever speaks as soon as the line has room, of
-    // a question before that is sent.
+    // The model is to know the screen as it is: while somebody speaks, as soon as the line has
+    // room; before a question, at once.
     void followSpeech();
     void prepareQuestion();
     // What was seen is not to be read any more.
@@ -54,8 +54,8 @@ private:
     LiveScreen& m_screen;
     const LiveConversation& m_conversation;
     std::optional<QByteArray> m_latestFrame;
-    bool m_isNews = false; // on the present connection
+    bool m_isNews = false; // to the model of the present connection
     bool m_isLookingAgain = false;
-    DelayedAction m_waiting; // of the latest frame
+    DelayedAction m_waiting; // of the latest frame, for the line or for somebody who asks
     TaskSlot m_recovery;
 };
