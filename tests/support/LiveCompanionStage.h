@@ -41,6 +41,7 @@ struct LiveCompanionStage {
         settings.set("hasScreenContentPermission", true);
         settings.set("hasCompletedGeminiLiveOnboarding", true);
         settings.set("geminiLiveListeningMode", "handsFree");
+        screen.picture = picture;
         store(session);
         account = std::make_unique<BetaAccessManager>(AccountConfiguration(environment(), {}),
             settings, http, clock, analytics, std::unique_ptr<SupabaseAuthTokenStoring>(tokens),
