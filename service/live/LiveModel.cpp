@@ -221,12 +221,13 @@ LiveTurn LiveModel::grant(const QString& text)
     const Json question = toJson(text);
     const Topic& topic = Topic::of(text);
     const Wish wish = Wish::in(text, m_lastSpeech);
-    const auto meant = std::ranges::find_if(m_earlierWork, [&](const EarlierWork& work) {
-        return m_plan.tasks.empty() && goesBackTo(work, wish, text);
-    });
+    const auto meant = std::ranges::find_if(
+        m_earlierWork, [&](const EarlierWork& work) { return goesBackTo(work, wish, text); });
     if (meant != m_earlierWork.end()) {
-        m_plan = meant->plan;
-        m_earlierWork.clear();
+        const PlanText plan = meant->plan;
+        m_earlierWork.erase(meant);
+        leavePlan();
+        m_plan = plan;
         return showPlan(whatNext());
     }
     if (const auto* const step = stepNamedIn(text, wish.kind)) return showCard(cardOf(*step));
@@ -503,32 +504,39 @@ TopicStep LiveModel::cardOf(const PlanText::Task& task) const
     return step;
 }
 
+void LiveModel::leavePlan()
+{
+    if (!m_plan.tasks.empty()) m_earlierWork.push_back({m_plan.title, m_plan});
+}
+
 QString LiveModel::whatNext() { return *m_plan.grant({Wish::Kind::NextStep}); }
 
-// Who asks for a plan wants a new one, whatever it is for. "Let's work on the blog" doesn't.
+// Who asks for a plan wants a new one, whatever it is for. "Let's work on the blog" doesn't. Who
+// has a plan has to name another one.
 bool LiveModel::goesBackTo(const EarlierWork& work, const Wish& wish, const QString& text) const
 {
-    if (wish.kind == Wish::Kind::NextStep || wish.kind == Wish::Kind::Progress) return true;
+    const bool hasPlan = !m_plan.tasks.empty();
+    if (hasPlan && isAboutPlan(text)) return false;
+    if (wish.kind == Wish::Kind::NextStep || wish.kind == Wish::Kind::Progress) return !hasPlan;
     // "Show me the plan", but not "Make me a checklist"
     if (wish.kind == Wish::Kind::Steps && wish.subject.isEmpty())
-        return text.contains(anyCase("\\b(?:the|my|our)\\b"))
+        return !hasPlan && text.contains(anyCase("\\b(?:the|my|our)\\b"))
             && !text.contains(anyCase("\\b(?:make|create|write|start|prepare)\\b"));
-    if (Wish::in(text).kind == Wish::Kind::Plan && !text.contains(anyCase("\\bwork on\\b")))
-        return false;
     const PlainWords words(text);
     const QString titles[] = {work.project, work.plan.title};
     // "Go on with the report" means "Write a report", too.
     static const Wording goingOn(
         "({let us}|) (go on|go back|continue|carry on|keep going|return|get "
-        "back|resume|work|back) (with|to|on|working on|) {subject}");
+        "back|resume|work|back) (with|to|on|working on|) (plan (for|of|to)|) {subject}");
     if (const auto thing = goingOn.subjectIn(words))
         return std::ranges::any_of(titles, [&](const QString& title) {
             return isSameTitle(*thing, title)
                 || (' ' + title + ' ').contains(' ' + *thing + ' ', Qt::CaseInsensitive);
         });
+    if (Wish::in(text).kind == Wish::Kind::Plan) return false;
     static const Wording named("{subject}");
     const auto name = named.subjectIn(words);
-    return name && (isSameTitle(*name, titles[0]) || isSameTitle(*name, titles[1]));
+    return name && !hasPlan && (isSameTitle(*name, titles[0]) || isSameTitle(*name, titles[1]));
 }
 
 const std::vector<LiveModel::MessageRule> LiveModel::messageRules = {
@@ -579,6 +587,7 @@ const std::vector<LiveModel::MessageRule> LiveModel::messageRules = {
             const bool isThatChange = change && change->plan.title == title
                 && std::ranges::count(
                     steps, nameBeforeDash(*change->plan.current()), &TopicStep::label);
+            if (title != model.m_plan.title) model.leavePlan();
             model.m_plan = planOf(title, steps);
             if (isThatChange)
                 model.m_plan = withStepsInSight(change->plan.shown(), std::move(model.m_plan));

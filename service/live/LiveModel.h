@@ -56,13 +56,14 @@ private:
         PlanText plan;
     };
     bool goesBackTo(const EarlierWork& work, const Wish& wish, const QString& text) const;
+    void leavePlan(); // for another one
 
     QString m_instructions;
     bool m_hasToldItsLanguage = false;
     std::set<QString> m_tools;
     std::vector<TopicStep> m_guide; // the steps in the instructions
     PlanText m_plan;
-    // That somebody may want to go on with in a new project, the latest first
+    // That somebody may want to go on with
     std::vector<EarlierWork> m_earlierWork;
     PlanText m_finishedPart; // of a challenge, before the one that is the plan now
     struct Change {

@@ -235,6 +235,22 @@ TEST(SuggestedWords, GoOnWithEarlierWorkWhereItIsNamed)
     }
 }
 
+TEST(SuggestedWords, GoFromOnePlanToAnotherWhereThatIsNamed)
+{
+    Session session("Current plan:\nParty\n1. [active current] Invite\n2. [pending] Cook\n\n"
+                    "The user has other plans, too.\n\nThey worked on \"Clear the weeds\", last on "
+                    "2026-05-01.\n\nGarden\n1. [active current] Dig\n2. [pending] Sow\n\n"
+                    "Active challenge progress:\nNone.");
+    session.say("[quillfern delegated deep thinking result]\nPlan: Move\n1. Pack\n2. Drive");
+    for (const auto& [words, next] :
+        {std::pair("What's next?", "Next: Pack."), {"Let's go on with the party", "Next: Invite."},
+            {"Done", "Well done. Next: Cook."}, {"Back to the garden", "Next: Dig."},
+            {"What's next?", "Next: Dig."}, {"Let's continue with the party", "Next: Cook."},
+            {"Let's go on with the move", "Next: Pack."},
+            {"Let's go on with the plan for the party", "Next: Cook."}})
+        EXPECT_EQ(session.say(words), next) << words;
+}
+
 TEST(SuggestedWords, LeadFromTheQuestionForAGoalToAPlan)
 {
     for (const char* question : {"A plan", "I want to choose my own project",
