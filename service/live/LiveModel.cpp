@@ -506,7 +506,7 @@ TopicStep LiveModel::cardOf(const PlanText::Task& task) const
 
 void LiveModel::leavePlan()
 {
-    if (!m_plan.tasks.empty()) m_earlierWork.push_back({m_plan.title, m_plan});
+    if (!m_plan.tasks.empty()) m_earlierWork.insert(m_earlierWork.begin(), {m_plan.title, m_plan});
 }
 
 QString LiveModel::whatNext() { return *m_plan.grant({Wish::Kind::NextStep}); }
@@ -528,11 +528,14 @@ bool LiveModel::goesBackTo(const EarlierWork& work, const Wish& wish, const QStr
     static const Wording goingOn(
         "({let us}|) (go on|go back|continue|carry on|keep going|return|get "
         "back|resume|work|back) (with|to|on|working on|) (plan (for|of|to)|) {subject}");
+    static const QRegularExpression ownPlan =
+        anyCase("^(?:(?:my|our|this|that) )?(?:plan|project|list|steps?|tasks?|work)$");
     if (const auto thing = goingOn.subjectIn(words))
-        return std::ranges::any_of(titles, [&](const QString& title) {
-            return isSameTitle(*thing, title)
-                || (' ' + title + ' ').contains(' ' + *thing + ' ', Qt::CaseInsensitive);
-        });
+        return !(hasPlan && thing->contains(ownPlan))
+            && std::ranges::any_of(titles, [&](const QString& title) {
+                   return isSameTitle(*thing, title)
+                       || (' ' + title + ' ').contains(' ' + *thing + ' ', Qt::CaseInsensitive);
+               });
     if (Wish::in(text).kind == Wish::Kind::Plan) return false;
     static const Wording named("{subject}");
     const auto name = named.subjectIn(words);

@@ -63,7 +63,7 @@ private:
     std::set<QString> m_tools;
     std::vector<TopicStep> m_guide; // the steps in the instructions
     PlanText m_plan;
-    // That somebody may want to go on with
+    // That somebody may want to go on with, the latest first
     std::vector<EarlierWork> m_earlierWork;
     PlanText m_finishedPart; // of a challenge, before the one that is the plan now
     struct Change {

@@ -249,6 +249,13 @@ TEST(SuggestedWords, GoFromOnePlanToAnotherWhereThatIsNamed)
             {"Let's go on with the move", "Next: Pack."},
             {"Let's go on with the plan for the party", "Next: Cook."}})
         EXPECT_EQ(session.say(words), next) << words;
+
+    // The latest of two that are called the same
+    session.say("[quillfern delegated deep thinking result]\nPlan: Garden\n1. Water");
+    session.say("[quillfern delegated deep thinking result]\nPlan: Meal plan\n1. Shop");
+    EXPECT_EQ(session.say("Back to the garden"), "Next: Water.");
+    for (const char* words : {"Back to the plan", "Continue the plan", "Resume my plan"})
+        EXPECT_THAT(session.say(words), Not(HasSubstr("Shop"))) << "a plan called Meal plan";
 }
 
 TEST(SuggestedWords, LeadFromTheQuestionForAGoalToAPlan)
