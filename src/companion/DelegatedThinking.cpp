@@ -159,8 +159,13 @@ DelegatedThinking::Summary DelegatedThinking::apply(
             .metadata = {{"model", result.model}}});
     const QString detailToTell = hasDetail ? result.detailText.trimmed() : answer;
     const QString told = deepThinkingAnswerDetailText(detailToTell, result.verification);
+    QString placeOfRest;
+    if (answer != whole || !told.startsWith(detailToTell)) // a message may keep the card away
+        placeOfRest = m_services.bar.state().content.isRichCardPinned
+            ? "After this session the project's history"
+            : "The card on the bar";
     return {answer, told, result.model, sourceCount(result.verification), PlanOutcome::None, whole,
-        answer != whole || !told.startsWith(detailToTell), detail};
+        detail, placeOfRest};
 }
 
 DelegatedThinking::Summary DelegatedThinking::apply(
@@ -265,10 +270,9 @@ QString DelegatedThinking::resultText(const QString& question, const Summary& su
         "Model: %@\n"
         "[/quillfern delegated deep thinking result]",
         {webCheckedAnswerText(summary.answerText, summary.sourceCount), planNote(summary.plan),
-            summary.isOnlyBeginning
-                ? " You get only the beginning of a long answer. The card on the bar has all of it: "
-                  "tell the user so."
-                : "",
+            summary.placeOfRest.isEmpty() ? QString()
+                                          : " You get only the beginning of a long answer. "
+                    + summary.placeOfRest + " has all of it: tell the user so.",
             normalizedQuestion(question), normalizedQuestion(summary.detailText),
             QString::number(summary.sourceCount), summary.model}));
 }

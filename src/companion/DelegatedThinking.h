@@ -39,8 +39,8 @@ private:
         PlanOutcome plan = PlanOutcome::None;
         // Of an answer, for the card
         QString wholeText;
-        bool isOnlyBeginning = false; // what the model gets of it
         std::optional<QString> readableDetailText;
+        QString placeOfRest; // where the model gets only the beginning; else empty
     };
 
     Task<> run(Request request, std::stop_token stop);

@@ -387,6 +387,28 @@ TEST_F(PlanningTest, AThoughtOutAnswerIsKeptWhole)
     EXPECT_EQ(texts, expected);
 }
 
+TEST_F(PlanningTest, TheVoiceLearnsWhereTheRestOfALongAnswerIs)
+{
+    service.http().route(
+        "POST", "/functions/v1/quillfern-api/project-plan", [](const ServiceRequest&) {
+            return ServiceReply::json(
+                {{"mode", "answer"}, {"model", "model"}, {"answer_text", std::string(1600, 'a')}});
+        });
+    const auto stage = loadedProgram();
+    stage->companion->startLiveMode();
+    for (const bool isCardKeptAway : {false, true}) {
+        stage->run(3s);
+        const qsizetype count = stage->client->texts.size();
+        stage->model().onToolCall(GeminiLiveDeepThinkingRequest{.id = QUuid::createUuid(),
+            .questionText = "Which one?",
+            .intent = GeminiLiveDeepThinkingIntent::Answer});
+        if (isCardKeptAway) stage->companion->askScreenQuestion("  "); // brings a message
+        ASSERT_TRUE(stage->runUntil([&] { return stage->client->texts.size() > count; }));
+        const bool isOnBar = stage->client->lastText().contains("The card on the bar has all");
+        EXPECT_NE(isOnBar, isCardKeptAway);
+    }
+}
+
 TEST_F(PlanningTest, ALetterOutlastsItsCard)
 {
     const auto stage = loadedProgram();
