@@ -103,6 +103,7 @@ std::vector<EarlierWork> earlierWork(const QuillfernProjectStore& store,
     const std::vector<QuillfernProjectSelection>& places)
 {
     std::vector<EarlierWork> work;
+    int openCount = 0;
     for (const QuillfernProject& other : store.activeProjects()) { // the latest first
         auto plan = visiblePlan(other, store.planItemsForProject(other.id));
         if (!other.activeSessionID || isOver(other, challenges)
@@ -111,6 +112,8 @@ std::vector<EarlierWork> earlierWork(const QuillfernProjectStore& store,
             continue;
         if (plan) plan->titleText = shortTitle(plan->titleText);
         work.push_back({{other.id, *other.activeSessionID}, other, plan});
+        openCount += plan && plan->hasOpenTask();
+        if (openCount == mostPlans) break;
     }
     std::ranges::stable_partition(
         work, [](const EarlierWork& one) { return !one.plan || one.plan->hasOpenTask(); });
