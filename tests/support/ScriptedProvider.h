@@ -69,7 +69,6 @@ public:
         [this](std::stop_token) -> Task<std::optional<QString>> { co_return accessToken; }};
     LiveProviders providers{service, settings, clock, environment()};
 
-private:
     QProcessEnvironment environment() const
     {
         QProcessEnvironment environment;

@@ -324,6 +324,8 @@ void GeminiLiveClient::handleToolCall(const Json& toolCall)
                 "detailed-thinking request.");
         else
             response = answerToolCall(tool, arguments, tell(), m_clock.now());
+        if (!response.value("is_shown", true))
+            m_recentToolCalls = {}; // the next call is no repetition
 
         Json entry{{"name", toJson(name)}, {"response", response}};
         if (const auto id = textValue(call, {"id"}); id && !id->isEmpty())

@@ -22,6 +22,7 @@ std::unique_ptr<QuillfernLiveClient> LiveProviders::makeClient(
         return std::make_unique<GeminiLiveClient>(
             std::move(setup), m_geminiTokens, m_geminiAccess, m_settings, m_clock);
     case QuillfernLiveProvider::OpenAIRealtime:
+        m_openAIModel.adapt(setup);
         return std::make_unique<OpenAIRealtimeClient>(
             std::move(setup), m_openAITokens, m_openAIModel, &m_webSearch, m_clock);
     }

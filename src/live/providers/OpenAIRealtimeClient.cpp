@@ -54,7 +54,6 @@ OpenAIRealtimeClient::OpenAIRealtimeClient(QuillfernLiveClientSetup setup,
           {.create = [this](const QString& eventID) { createResponse(eventID); },
               .cancel = [this] { cancelResponse(); }})
 {
-    m_model.adapt(m_setup);
 }
 
 void OpenAIRealtimeClient::disconnect()
@@ -91,12 +90,6 @@ QString OpenAIRealtimeClient::socketCloseMessage(const WebSocket::End& end)
         localizable(
             " Check whether OpenAI Realtime model %@ supports this setup and tool configuration."),
         m_setup.modelName);
-}
-
-bool OpenAIRealtimeClient::changeSetupAfter(const WebSocket::End& end)
-{
-    if (end.closeReason.contains("model_not_found")) m_model.noteMissing(m_setup);
-    return m_model.adapt(m_setup);
 }
 
 void OpenAIRealtimeClient::sendAudio(const QByteArray& pcm16)
@@ -295,8 +288,8 @@ void OpenAIRealtimeClient::handleError(const Json& error)
     // Two requests crossed, or the service had begun by itself.
     if (textValue(error, {"code"}) == "conversation_already_has_active_response")
         return m_responses.handleRefusal(eventID);
-    // The service closes the connection now, and the next one asks for another model.
-    if (textValue(error, {"code"}) == "model_not_found" && m_model.noteMissing(m_setup)) return;
+    if (textValue(error, {"code"}) == "model_not_found" && !isSetupConfirmed() && takeNextModel())
+        return openAgain();
     m_responses.reset();
     fail(textValue(error, {"message"}).value_or(localized("OpenAI Realtime returned an error.")));
 }

@@ -37,7 +37,11 @@ private:
     Task<WebSocket::Request> authorize(QString resumptionHandle, std::stop_token stop) override;
     Json setupMessage(const QString&) override { return setupPayload(); }
     QString socketCloseMessage(const WebSocket::End& end) override;
-    bool changeSetupAfter(const WebSocket::End& end) override;
+    bool changeSetupAfter(const WebSocket::End& end) override
+    {
+        return end.closeReason.contains("model_not_found") && takeNextModel();
+    }
+    bool takeNextModel() { return m_model.noteMissing(m_setup) && m_model.adapt(m_setup); }
 
     void handleServerMessage(const Json& event) override;
     void handleError(const Json& error);

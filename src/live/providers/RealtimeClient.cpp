@@ -53,6 +53,12 @@ void RealtimeClient::handleEnd(const WebSocket::End& end, const QString& resumpt
         isOther ? Next::OtherSetup : Next::SameSetup);
 }
 
+void RealtimeClient::openAgain()
+{
+    m_connection->socket.reset();
+    startOpening({});
+}
+
 void RealtimeClient::disconnect()
 {
     if (const auto connection = std::exchange(m_connection, nullptr)) connection->close();

@@ -44,6 +44,8 @@ protected:
     {
         return m_setup.activityDetectionMode == GeminiLiveActivityDetectionMode::ClientManaged;
     }
+    // For a setup that a message has refused: another one needs a socket of its own.
+    void openAgain();
     bool isSetupConfirmed() const { return m_connection && m_connection->isConfirmed; }
     void confirmSetup();
     // Ends a wait for the confirmation, too.

@@ -203,7 +203,8 @@ void LiveConversation::setScreenLocked(bool isLocked)
 
 void LiveConversation::noteSpeech()
 {
-    if (m_state.lastErrorMessage() == missingAnswerText()) m_state.showMessage(std::nullopt);
+    const auto& message = m_state.lastErrorMessage();
+    if (message && *message == missingAnswerText()) m_state.showMessage(std::nullopt);
     m_actions.userSpeaks();
 }
 

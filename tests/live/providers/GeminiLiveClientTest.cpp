@@ -180,20 +180,11 @@ protected:
     {
         client = peer.providers.makeClient(
             QuillfernLiveProvider::Gemini, {.modelName = "gemini-3.8-live"});
-        client->setListener(listener);
-        const auto connecting = startConnecting();
-        Events asked;
-        for (int refused = 0; connecting->outcome.empty(); ++refused) {
-            if (!waitUntil([&] { return !peer.received.empty() || !connecting->outcome.empty(); }))
-                break;
-            if (peer.received.empty()) break;
-            asked.push_back(askedFor(std::exchange(peer.received, {}).front()));
-            if (refused < refusals)
-                peer.sockets.back()->close(QWebSocketProtocol::CloseCode(code), reason);
-            else
-                peer.confirmSetup();
-        }
-        asked.push_back(connecting->outcome == "connected" ? "connected" : "refused");
+        Events asked = ProviderTest::connectRefused(
+            refusals,
+            [&] { peer.sockets.back()->close(QWebSocketProtocol::CloseCode(code), reason); },
+            askedFor);
+        if (asked.back() != "connected") asked.back() = "refused";
         return asked;
     }
 
@@ -417,6 +408,10 @@ TEST_F(GeminiLiveClientTest, RepeatedCallsThatShowSomethingCountOnceInTwelveSeco
     EXPECT_EQ(answersTo({show}), Events{repeated});
     peer.clock.advance(1ms);
     EXPECT_EQ(answersTo({show}), Events{done});
+
+    listener.cardAnswer = {{"result", "ok"}, {"is_shown", false}};
+    peer.clock.advance(13s);
+    EXPECT_EQ(answersTo({show, show}), Events({done, done})) << "nobody has seen it";
 
     const Json ask = call("analyze_screen_in_detail", {{"question", "What?"}});
     const std::string asked = "- analyze_screen_in_detail ok -";

@@ -337,34 +337,33 @@ TEST_F(OpenAIRealtimeClientTest, KeepsTheTalkShortWhereTheAccountMayUseFewTokens
 
 TEST_F(OpenAIRealtimeClientTest, AsksTheNextModelWhereItsOwnIsGone)
 {
-    const auto modelsAsked = [this](int refusals) {
-        client = peer.providers.makeClient(
-            QuillfernLiveProvider::OpenAIRealtime, {.modelName = "gpt-realtime-2"});
-        client->setListener(listener);
-        const auto connecting = startConnecting();
-        Events asked;
-        for (int refused = 0; connecting->outcome.empty(); ++refused) {
-            if (!waitUntil([&] { return !peer.received.empty() || !connecting->outcome.empty(); })
-                || peer.received.empty())
-                break;
-            peer.received.clear();
-            QWebSocket& socket = *peer.sockets.back();
-            asked.push_back(socket.requestUrl().query().toStdString());
-            if (refused >= refusals) {
-                peer.confirmSetup();
-                continue;
-            }
-            peer.say({{"type", "error"},
-                {"error", {{"code", "model_not_found"}, {"message", "There is no such model."}}}});
-            socket.close(
-                QWebSocketProtocol::CloseCode(4004), "invalid_request_error.model_not_found");
-        }
-        asked.push_back(connecting->outcome);
-        return asked;
+    const auto tell = [this] {
+        peer.say({{"type", "error"},
+            {"error", {{"code", "model_not_found"}, {"message", "There is no such model."}}}});
+    };
+    const auto close = [this] {
+        peer.sockets.back()->close(
+            QWebSocketProtocol::CloseCode(4004), "invalid_request_error.model_not_found");
     };
     const std::string next = "model=gpt-realtime-2.1";
-    EXPECT_EQ(modelsAsked(1), Events({"model=gpt-realtime-2", next, "connected"}));
-    EXPECT_EQ(modelsAsked(1), Events({next, "There is no such model."}));
+    const std::string missing = "There is no such model.", closed = "OpenAI Realtime socket closed";
+    for (const auto& [refuse, reason] : std::vector<std::pair<std::function<void()>, std::string>>{
+             {[&] { tell(), close(); }, missing}, {tell, missing}, {close, closed}}) {
+        LiveProviders providers(peer.service, peer.settings, peer.clock, peer.environment());
+        const auto modelsAsked = [&] {
+            client = providers.makeClient(
+                QuillfernLiveProvider::OpenAIRealtime, {.modelName = "gpt-realtime-2"});
+            return connectRefused(1, refuse, [this](const Json&) {
+                return peer.sockets.back()->requestUrl().query().toStdString();
+            });
+        };
+        EXPECT_EQ(modelsAsked(), Events({"model=gpt-realtime-2", next, "connected"}));
+        const Events again = modelsAsked();
+        ASSERT_EQ(again.size(), 2);
+        EXPECT_EQ(again[0], next);
+        EXPECT_EQ(again[1].substr(0, reason.size()), reason);
+        client = nullptr;
+    }
 }
 
 TEST_F(OpenAIRealtimeClientTest, AsksForNothingBehindTheLastHandoverOfASession)

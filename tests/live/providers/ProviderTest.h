@@ -50,13 +50,16 @@ public:
     std::function<void(const QString&)> onEvent = [](const QString&) { };
     std::vector<std::string> takeEvents() { return std::exchange(events, {}); }
     std::vector<std::string> events;
+    Json cardAnswer;
 
 private:
     Json take(const LiveDirective& directive)
     {
-        if (const auto* guide = std::get_if<GeminiQuillfernDirective>(&directive))
+        if (const auto* guide = std::get_if<GeminiQuillfernDirective>(&directive)) {
             note("guide " + guide->bodyText.value_or("hidden"));
-        else if (const auto* todo = std::get_if<GeminiLiveTodoPlanDirective>(&directive))
+            return cardAnswer;
+        }
+        if (const auto* todo = std::get_if<GeminiLiveTodoPlanDirective>(&directive))
             note("plan " + (todo->plan ? todo->plan->titleText : "hidden"));
         else if (const auto* chips =
                      std::get_if<GeminiLiveAdaptiveBarQuickActionsDirective>(&directive))
@@ -128,6 +131,27 @@ protected:
         EXPECT_TRUE(waitUntil([&] { return !connecting->outcome.empty(); }));
         EXPECT_EQ(connecting->outcome, "connected");
         return std::exchange(peer.received, {}).front();
+    }
+
+    // What each setup of a connection asks for whose first ones are refused, and what came of it.
+    std::vector<std::string> connectRefused(int refusals, const std::function<void()>& refuse,
+        const std::function<std::string(const Json& setup)>& askedFor)
+    {
+        client->setListener(listener);
+        const auto connecting = startConnecting();
+        std::vector<std::string> asked;
+        for (int refused = 0; connecting->outcome.empty(); ++refused) {
+            if (!waitUntil([&] { return !peer.received.empty() || !connecting->outcome.empty(); }))
+                break;
+            if (peer.received.empty()) break;
+            asked.push_back(askedFor(std::exchange(peer.received, {}).front()));
+            if (refused < refusals)
+                refuse();
+            else
+                peer.confirmSetup();
+        }
+        asked.push_back(connecting->outcome);
+        return asked;
     }
 
     // Until both sides have read what the other has sent.
