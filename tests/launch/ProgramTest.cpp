@@ -276,7 +276,17 @@ TEST_F(Program, SaysHowToComeBackAfterAnUpgradeOfDebian)
 {
     write("project/run", "");
     write("project/build/debian", "11");
-    write("bin/busctl", "#!/bin/sh\necho \"told: $*\"\n");
+    write("bin/busctl", R"(#!/bin/sh
+# Like the real one it takes what begins with "-" for an option, wherever it stands before "--".
+for argument; do
+    case $argument in
+        --) break ;;
+        --user) ;;
+        -*) echo "busctl: invalid option $argument"; exit 1 ;;
+    esac
+done
+echo "told: $*"
+)");
     startProject({"--at-login"});
     const QString command = "Run " + QFileInfo(m_home.filePath("project/run")).canonicalFilePath();
     const QString output = outputUntil("told: ");
