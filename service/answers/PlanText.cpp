@@ -1,6 +1,7 @@
 #include "PlanText.h"
 
 #include "Topics.h"
+#include "live/values/TodoPlan.h"
 #include "service/JsonMembers.h"
 
 #include <QRegularExpression>
@@ -9,7 +10,7 @@
 
 namespace {
 
-constexpr std::ptrdiff_t mostSteps = 9; // that a plan shows at once
+constexpr std::ptrdiff_t mostSteps = GeminiLiveTodoPlan::mostTasks; // that are seen at once
 
 const QStringList halves{"Prepare this: ", "Finish this: "};
 

@@ -82,7 +82,7 @@ std::vector<TopicStep> stepsIn(const QString& text, const QRegularExpression& fo
     std::vector<TopicStep> steps;
     for (const QString& line : text.split('\n')) {
         const auto match = form.match(line);
-        if (!match.hasMatch() || steps.size() == 9) continue;
+        if (!match.hasMatch() || steps.size() == GeminiLiveTodoPlan::mostTasks) continue;
         steps.push_back({match.captured(1), match.captured(3), std::nullopt});
         if (match.capturedLength(2) > 0) steps.back().copyable = match.captured(2);
     }
@@ -203,6 +203,7 @@ void LiveModel::beginChallenge(const QString& id, const Json& challenge)
 {
     m_challengeID = id;
     m_challengeTitle = textOf(challenge, "title");
+    leavePlanFor(m_challengeTitle);
     m_challengeSteps.clear();
     m_plan = {.title = m_challengeTitle};
     for (const Json& week : challenge.value("milestones", Json::array()))
@@ -226,7 +227,7 @@ LiveTurn LiveModel::grant(const QString& text)
     if (meant != m_earlierWork.end()) {
         const PlanText plan = meant->plan;
         m_earlierWork.erase(meant);
-        leavePlan();
+        leavePlanFor(plan.title);
         m_plan = plan;
         return showPlan(whatNext());
     }
@@ -278,8 +279,10 @@ LiveTurn LiveModel::grant(const QString& text)
         return changePlan(wish, text);
     case Steps:
         // Who names no subject means the plan that is there.
-        if (!wish.subject.isEmpty() && !isAboutPlan(text))
+        if (!wish.subject.isEmpty() && !isAboutPlan(text)) {
+            leavePlanFor(titleOf(text));
             m_plan = planOf(titleOf(text), topic.steps);
+        }
         if (m_plan.tasks.empty()) return {.speech = whatNext()};
         return showPlan("Here are the steps. " + whatNext());
     case ExplainStep:
@@ -504,23 +507,25 @@ TopicStep LiveModel::cardOf(const PlanText::Task& task) const
     return step;
 }
 
-void LiveModel::leavePlan()
+void LiveModel::leavePlanFor(const QString& title)
 {
-    if (!m_plan.tasks.empty()) m_earlierWork.insert(m_earlierWork.begin(), {m_plan.title, m_plan});
+    if (!m_plan.tasks.empty() && m_plan.title != title)
+        m_earlierWork.insert(m_earlierWork.begin(), {m_plan.title, m_plan});
 }
 
 QString LiveModel::whatNext() { return *m_plan.grant({Wish::Kind::NextStep}); }
 
-// Who asks for a plan wants a new one, whatever it is for. "Let's work on the blog" doesn't. Who
-// has a plan has to name another one.
+// Who asks for a plan wants a new one, whatever it is for. "Let's work on the blog" doesn't. Only
+// in a new project another plan is meant without its name.
 bool LiveModel::goesBackTo(const EarlierWork& work, const Wish& wish, const QString& text) const
 {
     const bool hasPlan = !m_plan.tasks.empty();
+    const bool isNew = !hasPlan && m_instructions.contains("This project is new.");
     if (hasPlan && isAboutPlan(text)) return false;
-    if (wish.kind == Wish::Kind::NextStep || wish.kind == Wish::Kind::Progress) return !hasPlan;
+    if (wish.kind == Wish::Kind::NextStep || wish.kind == Wish::Kind::Progress) return isNew;
     // "Show me the plan", but not "Make me a checklist"
     if (wish.kind == Wish::Kind::Steps && wish.subject.isEmpty())
-        return !hasPlan && text.contains(anyCase("\\b(?:the|my|our)\\b"))
+        return isNew && text.contains(anyCase("\\b(?:the|my|our)\\b"))
             && !text.contains(anyCase("\\b(?:make|create|write|start|prepare)\\b"));
     const PlainWords words(text);
     const QString titles[] = {work.project, work.plan.title};
@@ -531,7 +536,7 @@ bool LiveModel::goesBackTo(const EarlierWork& work, const Wish& wish, const QStr
     static const QRegularExpression ownPlan =
         anyCase("^(?:(?:my|our|this|that) )?(?:plan|project|list|steps?|tasks?|work)$");
     if (const auto thing = goingOn.subjectIn(words))
-        return !(hasPlan && thing->contains(ownPlan))
+        return (isNew || !thing->contains(ownPlan))
             && std::ranges::any_of(titles, [&](const QString& title) {
                    return isSameTitle(*thing, title)
                        || (' ' + title + ' ').contains(' ' + *thing + ' ', Qt::CaseInsensitive);
@@ -590,7 +595,7 @@ const std::vector<LiveModel::MessageRule> LiveModel::messageRules = {
             const bool isThatChange = change && change->plan.title == title
                 && std::ranges::count(
                     steps, nameBeforeDash(*change->plan.current()), &TopicStep::label);
-            if (title != model.m_plan.title) model.leavePlan();
+            model.leavePlanFor(title);
             model.m_plan = planOf(title, steps);
             if (isThatChange)
                 model.m_plan = withStepsInSight(change->plan.shown(), std::move(model.m_plan));

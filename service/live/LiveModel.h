@@ -56,7 +56,7 @@ private:
         PlanText plan;
     };
     bool goesBackTo(const EarlierWork& work, const Wish& wish, const QString& text) const;
-    void leavePlan(); // for another one
+    void leavePlanFor(const QString& title); // somebody may want to come back
 
     QString m_instructions;
     bool m_hasToldItsLanguage = false;

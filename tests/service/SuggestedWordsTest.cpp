@@ -235,6 +235,32 @@ TEST(SuggestedWords, GoOnWithEarlierWorkWhereItIsNamed)
     }
 }
 
+TEST(SuggestedWords, StayInAProjectWithoutAPlanUnlessAnotherOneIsNamed)
+{
+    for (const auto& [words, isOther] : {std::pair("What's next?", false), {"Let's go on", false},
+             {"Where was I?", false}, {"Show me the plan", false}, {"Go on with my plan", false},
+             {"Let's go on with the party", true}}) {
+        Session session("Current project: Car\n\nThe user has other plans, too.\n\nThey worked on "
+                        "\"Party\", last on 2026-04-01.\n\nParty plan\n1. [active current] Invite");
+        session.say(words);
+        EXPECT_EQ(session.calls.join(','), isOther ? "update_live_todo_plan" : "") << words;
+    }
+}
+
+TEST(SuggestedWords, GoBackToThePlanBeforeAChecklistAndAChallenge)
+{
+    LiveModel model;
+    model.prepare("Garden\n1. [active current] Dig\n2. [pending] Sow",
+        {"update_live_todo_plan", "init_challenge"});
+    model.answer("Show me the steps for a video");
+    EXPECT_EQ(model.answer("Back to the garden")->speech, "Next: Dig.");
+    const LiveTurn challenge = model.answer("Start a challenge to learn Spanish").value();
+    for (int time = 0; time < 2; ++time) { // the second one is refused: it is under way
+        model.speechAfter(challenge, {{{"result", "ok"}, {"challenge_id", "spanish"}}});
+        EXPECT_EQ(model.answer("Back to the garden")->speech, "Next: Dig.");
+    }
+}
+
 TEST(SuggestedWords, GoFromOnePlanToAnotherWhereThatIsNamed)
 {
     Session session("Current plan:\nParty\n1. [active current] Invite\n2. [pending] Cook\n\n"
