@@ -319,7 +319,11 @@ void SessionRecorder::recordPart(std::size_t at, const GeminiLiveSessionHistoryE
     const QDateTime time = part.endedAt.value_or(entry.endedAt);
     const auto summary = isSummedUpIn(at, entry.transcriptEntries) ? entry.summary : std::nullopt;
     const bool hasBeenRead = entry.summary && entry.summary->isWritten();
-    const QString words = hasBeenRead ? QString() : wordsToKeep(at, entry.transcriptEntries);
+    // Where the summary doesn't go, the request may be all that the project knows.
+    const auto project = m_services.memory.projects.project(projectID);
+    const bool isKnown = summary || (project && !workingSummary(*project).isEmpty());
+    const QString words =
+        hasBeenRead && isKnown ? QString() : wordsToKeep(at, entry.transcriptEntries);
 
     auto messages = transcriptOfPart(at, entry.transcriptEntries);
     if (summary) messages.push_back(summaryMessage(*summary, entry.endReason));

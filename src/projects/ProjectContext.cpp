@@ -125,7 +125,8 @@ ProjectContext withUnsummedWords(ProjectContext context, const QString& words, c
 {
     QString& said = context[unsummedKey];
     constexpr qsizetype room = 1900; // of 2000, which a value may have
-    said = lastCharacters(said + ' ' + words, room) + " (" + day.toString(Qt::ISODate) + ")";
+    said = lastCharacters((said + ' ' + words).simplified(), room) + " ("
+        + day.toString(Qt::ISODate) + ")";
     return normalizedContext(context);
 }
 

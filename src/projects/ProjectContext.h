@@ -25,8 +25,8 @@ ProjectContext withoutWelcome(ProjectContext context);
 // With what was decided before, for which a long summary is cut, though not by more than half.
 QString workingSummary(const QuillfernProject& project, qsizetype length = 2000);
 ProjectContext withWorkingSummary(ProjectContext context, const QString& summary);
-// What was said in talks without a summary stands before the last one, until the next summary of a
-// talk has read it.
+// What was said in talks without a summary stands before the last one, in one paragraph, until the
+// next summary of a talk has read it.
 QString unsummedWords(const QuillfernProject& project);
 ProjectContext withUnsummedWords(ProjectContext context, const QString& words, const QDate& day);
 ProjectContext withoutUnsummedWords(ProjectContext context);

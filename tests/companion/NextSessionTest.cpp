@@ -217,15 +217,29 @@ TEST_F(NextSessionTest, WhatWasSaidStaysKnownUntilASummaryHasReadIt)
 
 TEST_F(NextSessionTest, TheRequestThatLedToANewProjectIsKnownThere)
 {
-    begin(companion().projects().addProject({.title = "Blog"}));
-    showPlan("Blog", {"Draft", "Publish"});
-    talk("I am moving to Kapitänsweg 12");
-    showPlan("Move", {"Pack", "Drive"});
-    end();
-    restartProgram(1);
-    EXPECT_EQ(atWork().title, "Move");
-    begin();
-    EXPECT_TRUE(toldBy(QuillfernLiveProvider::Gemini).contains("Kapitänsweg 12"));
+    for (const bool isSummedUpElsewhere : {false, true}) {
+        SCOPED_TRACE(isSummedUpElsewhere);
+        companion().projects().deleteAllProjects();
+        begin(companion().projects().addProject({.title = "Blog"}));
+        showPlan("Blog", {"Draft", "Publish"});
+        talk("I am moving to Kapitänsweg 12");
+        showPlan("Move", {"Pack", "Drive"});
+        const Selection move = *companion().memory().atWork.selection();
+        if (isSummedUpElsewhere) {
+            talk("And I have to see a dentist");
+            showPlan("Dentist", {"Call", "Go"});
+            end(summaryOf(1));
+        } else {
+            end();
+        }
+        restartProgram(1);
+        begin(move);
+        EXPECT_TRUE(toldBy(QuillfernLiveProvider::Gemini)
+                .section("Working summary: ", 1)
+                .section('\n', 0, 0)
+                .contains("Kapitänsweg 12"));
+        end();
+    }
 }
 
 TEST_F(NextSessionTest, WhatWasDecidedStaysKnown)
