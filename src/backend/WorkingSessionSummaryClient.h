@@ -9,7 +9,7 @@ struct WorkingSessionSummaryRequest {
     QString currentTodoPlanSummaryText;
     QString currentNativeActionCardSummaryText;
     QString sessionContextStatusText;
-    QString currentWorkflowMemoryText;
+    QString currentWorkflowMemoryText; // and what else was known before the session
     QString fullSessionTranscriptText;
     std::optional<GeminiLiveSessionContextSupplement> liveContextSupplement;
     std::map<QString, QString> metadata;

@@ -57,7 +57,7 @@ public:
     // Makes an active record current.
     void applyServerRecord(ChallengeRecord record, PhaseInsight phaseInsight);
 
-    // To be called when the program comes to the front: another day may have begun.
+    // To be called whenever another day may have begun.
     void refreshCurrentDay();
     void reloadActiveChallenge();
     enum class Lists { Refresh, Empty };

@@ -63,7 +63,8 @@ private:
     enum class Activity { None, Silent, Open };
     Activity m_activity = Activity::None;
     bool m_isModelTurn = false; // something of it has come
-    QStringList m_waitingTexts; // while the user speaks or is about to
+    // While the user speaks or is about to. How work stands waits for the end of an answer, too.
+    QStringList m_waitingTexts;
     QString m_screenContext; // goes with the next text, or the model might answer it alone
     std::optional<int> m_resumedPayloadCount; // of a resumed connection, up to the last one logged
 };

@@ -36,7 +36,7 @@ public:
     const LiveTranscripts& transcripts() const { return m_transcripts; }
     // None between connections.
     QuillfernLiveClient* client() const { return m_turn.client; }
-    // None either once it is lost.
+    // False between connections, and as soon as one is lost.
     bool hasConnection() const { return m_speech.hasConnection(); }
 
     // A new connection starts with no turn running and nothing suppressed.

@@ -3,8 +3,9 @@
 #include "live/values/QuickActions.h"
 #include "live/values/SessionStatus.h"
 
-// The messages that the program itself sends to the live model. They begin with a tag in brackets,
-// by which transcripts leave them out when the model reads them back.
+// The messages that the program itself sends to the live model. They begin with a tag in brackets:
+// by it transcripts leave them out when the model reads them back, and the clients know what asks
+// for no answer. The practice voice goes by the words behind it, too.
 
 // What the program shows and knows at the moment, each as a text that is never empty.
 struct LiveNativeState {

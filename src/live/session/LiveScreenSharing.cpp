@@ -47,7 +47,7 @@ void LiveScreenSharing::onJPEGFrame(const QByteArray& jpeg)
 {
     if (!isVisible()) return;
     const bool isDue = std::exchange(m_isLookingAgain, false) || !m_latestFrame
-        || !traitsOf(m_state.liveProvider()).readsEachPicture;
+        || !traitsOf(m_state.liveProvider()).sendsEachPicture;
     m_isNews |= jpeg != m_latestFrame;
     m_latestFrame = jpeg;
     m_state.hasCurrentScreenAnalysisFrame.set(true);

@@ -43,8 +43,8 @@ private:
     LiveConversation& m_conversation;
     const LiveNativeContext& m_context;
     const LiveUsageTracker& m_usage;
-    bool m_mayNudge = true; // once a session
-    bool m_hasNudged = false;
+    bool m_mayNudge = true;
+    bool m_hasNudged = false; // in this session, on a connection that wasn't refused
     bool m_wasRefused = false;
     std::optional<SessionInstructions::Guide> m_scheduledGuide;
     DelayedAction m_guideStart;

@@ -13,7 +13,7 @@ const LiveProviderTraits& traitsOf(QuillfernLiveProvider provider)
         .modelVariable = "GEMINI_LIVE_MODEL",
         .thinkingLevelVariable = "GEMINI_LIVE_THINKING_LEVEL",
         .microphoneSampleRate = 16000,
-        .readsEachPicture = true,
+        .sendsEachPicture = true,
         .transcribesWholeWords = true,
         .resumesSessions = true,
         .resumesHandsFree = false};
@@ -25,7 +25,7 @@ const LiveProviderTraits& traitsOf(QuillfernLiveProvider provider)
         .modelVariable = "OPENAI_REALTIME_MODEL",
         .thinkingLevelVariable = nullptr,
         .microphoneSampleRate = 24000,
-        .readsEachPicture = false,
+        .sendsEachPicture = false,
         .transcribesWholeWords = false,
         .resumesSessions = false,
         .resumesHandsFree = true};

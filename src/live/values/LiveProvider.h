@@ -22,7 +22,7 @@ struct LiveProviderTraits {
     const char* modelVariable;
     const char* thinkingLevelVariable; // null where the level can't be chosen
     int microphoneSampleRate; // of the audio that its client takes, in Hz
-    bool readsEachPicture; // again for each answer; else its client sends one when that helps
+    bool sendsEachPicture; // that its client gets; else it sends one when that helps
     bool transcribesWholeWords; // else its transcripts come in pieces that bring their own spaces
     bool resumesSessions;
     bool resumesHandsFree; // also when the provider finds out by itself when the user speaks
