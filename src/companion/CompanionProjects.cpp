@@ -232,8 +232,11 @@ CompanionProjects::Landing CompanionProjects::applyPatch(const WorkPlace& asked,
     const QString title = patch.titleText.value_or(QString());
     const GeminiLiveTodoPlan drawn{title, {}, normalizedSteps(patch.steps)};
     const auto author = purpose == PlanPurpose::New ? Author::PlannerOfNewPlan : Author::Planner;
+    // A planner may answer with another plan than the one that it was to change.
     const bool isForOwnPlan =
-        purpose ? purpose == PlanPurpose::Change : patch.action == Action::Update;
+        (purpose ? purpose == PlanPurpose::Change : patch.action == Action::Update)
+        && (!project || m_owners.keepsTitle(project->id, title)
+            || areStepsOf(asked.plan, drawn.tasks));
     const bool isGivenUp = project && m_owners.isGivenUp(project->id);
     Selection place;
     if (drawn.tasks.empty() || finishesPlan(patch)
@@ -326,6 +329,15 @@ GeminiLiveTodoPlan CompanionProjects::goBackIfMeant(const GeminiLiveTodoPlan& sh
     return std::ranges::any_of(shown.tasks, isComplete, &GeminiLiveTodoTask::status)
         ? shown
         : *earlier->plan;
+}
+
+void CompanionProjects::goToPlan(const QString& title)
+{
+    const auto place = m_owners.placeOfPlan(title);
+    if (!place || m_services.memory.atWork.is(place->projectID)) return;
+    goOnIn(*place);
+    takeUpChallenge(Paused::Resume);
+    m_services.bar.presentPlan();
 }
 
 // Without a new connection.

@@ -70,6 +70,8 @@ public:
     // Where the live model shows what the user worked on before, they go on there. Returns the plan
     // that is meant.
     GeminiLiveTodoPlan goBackIfMeant(const GeminiLiveTodoPlan& shown);
+    // They mean the plan of that title from now on. Nothing happens where there is none.
+    void goToPlan(const QString& title);
     // A running session goes on there without a new connection.
     void goOnIn(const Selection& selection);
     // Who works in a challenge's project means that challenge, as it stands today. One that rests

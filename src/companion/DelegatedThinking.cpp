@@ -56,6 +56,7 @@ static QString description(const GeminiLiveDeepThinkingRequest& request)
 void DelegatedThinking::handleDeepThinkingRequest(const GeminiLiveDeepThinkingRequest& asked)
 {
     cancelLiveDelegatedDeepThinkingTask();
+    if (asked.planTitle) m_projects.goToPlan(*asked.planTitle);
     const Request request{
         asked, m_services.memory.atWork.place(), deepThinkingBackgroundText(asked)};
     m_request = asked;
@@ -250,7 +251,8 @@ QString DelegatedThinking::planNote(PlanOutcome outcome)
         break;
     }
     return "The app did not change the native todo plan for this non-plan answer. Leave any "
-           "existing native plan unchanged.";
+           "existing native plan unchanged. If the user wants a plan of this answer, put its items "
+           "into the background of draft_or_update_plan, for the planner has not read it.";
 }
 
 QString DelegatedThinking::resultText(const QString& question, const Summary& summary)

@@ -42,6 +42,26 @@ std::optional<Selection> PlanOwners::ownerOf(
     return alike == places.end() ? std::nullopt : std::optional(*alike);
 }
 
+std::optional<Selection> PlanOwners::placeOfPlan(const QString& title) const
+{
+    const auto rank = [&](const QuillfernProject& project) {
+        const auto plan = visiblePlan(project, m_memory.projects.planItemsForProject(project.id));
+        if (!plan || !project.activeSessionID || isGivenUp(project.id)
+            || !isTitleOf(project.id, title))
+            return 0;
+        return m_memory.atWork.is(project.id) ? 3 : plan->hasOpenTask() ? 2 : 1;
+    };
+    const auto projects = m_memory.projects.activeProjects(); // the latest first
+    const auto meant = std::ranges::max_element(projects, {}, rank);
+    if (meant == projects.end() || !rank(*meant)) return std::nullopt;
+    return Selection{meant->id, *meant->activeSessionID};
+}
+
+bool PlanOwners::keepsTitle(QUuid projectID, const QString& title) const
+{
+    return !isTelling(title) || isTitleOf(projectID, title);
+}
+
 bool PlanOwners::isJustGivenUp(
     const GeminiLiveTodoPlan& plan, const std::vector<Selection>& places) const
 {

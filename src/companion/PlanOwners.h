@@ -15,6 +15,10 @@ public:
     // One of these places; none where the plan is new.
     std::optional<Selection> ownerOf(
         const GeminiLiveTodoPlan& plan, std::vector<Selection> places, Author author) const;
+    // That of the plan with this title: the one at work, else the latest that is open.
+    std::optional<Selection> placeOfPlan(const QString& title) const;
+    // Whether a changed plan of this title can still be the project's.
+    bool keepsTitle(QUuid projectID, const QString& title) const;
     // A model may repeat the list of a challenge that was given up in this talk.
     bool isJustGivenUp(const GeminiLiveTodoPlan& plan, const std::vector<Selection>& places) const;
     // A model may still use the title that a project had.

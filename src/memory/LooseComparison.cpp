@@ -243,9 +243,21 @@ bool isSameList(
 
 bool isSameTitle(const QString& one, const QString& other)
 {
+    static const QStringList links{"for", "to"};
     static const QStringList fillers =
-        articles + QStringList{"plan", "steps", "for", "to", "my", "your"};
-    return wordsWithout(fillers, one) == wordsWithout(fillers, other);
+        articles + links + QStringList{"plan", "steps", "my", "your"};
+    // What stands behind a link goes first.
+    const auto turned = [](const QString& title) {
+        QStringList words, part;
+        for (const QString& word : wordsOf(title))
+            if (links.contains(word))
+                words = std::exchange(part, {}) + words;
+            else if (!fillers.contains(word))
+                part += word;
+        return part + words;
+    };
+    return wordsWithout(fillers, one) == wordsWithout(fillers, other)
+        || turned(one) == turned(other);
 }
 
 bool planBelongsToChallenge(

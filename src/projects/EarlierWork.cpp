@@ -5,9 +5,11 @@
 #include "base/Text.h"
 #include "memory/LooseComparison.h"
 
+#include <ranges>
+
 namespace {
 
-constexpr int mostPlans = 3;
+constexpr int mostPlans = 6;
 constexpr qsizetype lengthOfPlan = 1800; // characters, with what is told of its project
 
 constexpr char howToGoBack[] =
@@ -88,7 +90,10 @@ bool EarlierWork::isShownAs(const GeminiLiveTodoPlan& list) const
     const bool beginsAnew = !isUnderWay && currentStep(list) == &list.tasks.front()
         && isComplete(plan->tasks.front().status)
         && project.sourceType != QuillfernProjectSourceType::ChallengeTemplate;
-    return isSameList(left, list.tasks) || (!beginsAnew && isSameList(plan->tasks, list.tasks))
+    return isSameList(left, list.tasks)
+        || (!beginsAnew && isSameList(plan->tasks, list.tasks))
+        // The first one may just have been finished.
+        || (hasTitle && std::ranges::equal(left | std::views::drop(1), list.tasks, isSameStep))
         || (isUnderWay && isNamed(list.titleText) && hasStepsOf(plan->tasks, list.tasks));
 }
 

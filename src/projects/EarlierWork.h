@@ -20,7 +20,7 @@ struct EarlierWork {
 };
 
 // What was worked on before a session that has been in these places: the last project, and the last
-// three with a plan, for a question in between may have had a project, too. Open plans go first.
+// six with a plan, for a question in between may have had a project, too. Open plans go first.
 std::vector<EarlierWork> earlierWork(const QuillfernProjectStore& store,
     const ChallengeMilestoneManager& challenges,
     const std::vector<QuillfernProjectSelection>& places);

@@ -97,7 +97,8 @@ TEST_F(EarlierWorkTest, TheFirstListOfAGuideStaysItsOwn)
 TEST_F(EarlierWorkTest, FinishedPlansHideNoOpenOne)
 {
     add("Garden", "Dig* Plant");
-    for (const char* title : {"Party", "Trip", "Attic"}) add(title, "Ask* Book*");
+    for (const char* title : {"Party", "Trip", "Disk", "Song", "Video", "Attic"})
+        add(title, "Ask* Book*");
     pressStart();
     EXPECT_THAT(told(), AllOf(HasSubstr("Garden"), HasSubstr("Attic"), Not(HasSubstr("Party"))));
 }
@@ -187,14 +188,15 @@ TEST_F(EarlierWorkTest, AddsLittleToTheInstructions)
     EXPECT_TRUE(context.contains("9. [pending] iii"));
 }
 
-TEST_F(EarlierWorkTest, TheLastThreePlansAreTold)
+TEST_F(EarlierWorkTest, TheLastSixPlansAreTold)
 {
-    for (const char* title : {"Garden", "Party", "Disk", "Trip", "Attic"}) {
+    for (const char* title :
+        {"Garden", "Party", "Disk", "Trip", "Song", "Video", "Blog", "Attic"}) {
         add(title, title == QString("Disk") ? "" : "Ask* Book Pay");
         sumUp(QString(title) + " first");
     }
     pressStart();
-    for (const char* title : {"Party", "Trip", "Attic"})
+    for (const char* title : {"Party", "Trip", "Song", "Video", "Blog", "Attic"})
         EXPECT_THAT(
             told(), HasSubstr(title + std::string(" first\n\n") + title + "\n1. [done] Ask"));
     EXPECT_THAT(told(), Not(testing::AnyOf(HasSubstr("Garden"), HasSubstr("Disk"))));
@@ -210,7 +212,74 @@ TEST_F(EarlierWorkTest, TheLastThreePlansAreTold)
     }
     companion().stopSession();
     expectPlans({{"Garden", "Ask* Book Pay"}, {"Party", "Ask* Book* Pay*"}, {"Disk", ""},
-        {"Trip", "Ask* Book* Pay"}, {"Attic", "Ask* Book Pay"}});
+        {"Trip", "Ask* Book* Pay"}, {"Song", "Ask* Book Pay"}, {"Video", "Ask* Book Pay"},
+        {"Blog", "Ask* Book Pay"}, {"Attic", "Ask* Book Pay"}});
+}
+
+TEST_F(EarlierWorkTest, OfTwoTripsTheOneThatIsNamedGoesOn)
+{
+    for (const auto& [title, other, shown] :
+        {std::tuple("Trip to Vienna", "Trip to Graz", "Vienna trip"),
+            {"Graz trip", "Vienna trip", "Trip to Graz"},
+            {"Vienna to Salzburg", "Salzburg to Vienna", "Vienna to Salzburg"},
+            {"Vienna–Salzburg", "Salzburg–Vienna", "Vienna–Salzburg"}}) {
+        SCOPED_TRACE(title);
+        companion().projects().deleteAllProjects();
+        add(title, "Book Pack Leave");
+        add(other, "Book Pack Leave");
+        pressStart();
+        show(shown, "Book* Pack Leave");
+        companion().stopSession();
+        EXPECT_EQ(plansIn(stage->projects()),
+            (Plans{{title, "Book* Pack Leave"}, {other, "Book Pack Leave"}}));
+    }
+}
+
+// The planner reads the plan that the bar shows then.
+TEST_F(EarlierWorkTest, APlanThatIsNamedIsTheOneThatChanges)
+{
+    const Plans before{{"Flat", "Look* Visit Sign"}, {"Dad's birthday", "Invite* Bake"}};
+    const struct {
+        const char* name;
+        Json arguments;
+        QuillfernWorkingPlanPatch answer;
+        Plans plans;
+        QString atWork;
+    } cases[] = {
+        {"another one", {{"plan", "Dad's birthday"}}, newPlan("Dad's party", "Invite* Bake Rent"),
+            {{"Flat", "Look* Visit Sign"}, {"Dad's birthday", "Invite* Bake Rent"}},
+            "Dad's birthday"},
+        {"another one, of which steps go", {{"plan", "dad's birthday"}, {"planAction", "rewrite"}},
+            newPlan("Dad's birthday", "Invite* Cook"),
+            {{"Flat", "Look* Visit Sign"}, {"Dad's birthday", "Invite* Cook"}}, "Dad's birthday"},
+        {"the one at work", {{"plan", "Flat"}}, newPlan("Flat", "Look* Sign"),
+            {{"Flat", "Look* Sign"}, {"Dad's birthday", "Invite* Bake"}}, "Flat"},
+        {"one that nobody knows", {{"plan", "Garden"}}, newPlan("Flat", "Look* Visit Sign Move"),
+            {{"Flat", "Look* Visit Sign Move"}, {"Dad's birthday", "Invite* Bake"}}, "Flat"},
+        {"a new one", {{"plan", "Garden"}, {"planAction", "create"}}, newPlan("Garden", "Dig Sow"),
+            {{"Flat", "Look* Visit Sign"}, {"Dad's birthday", "Invite* Bake"},
+                {"Garden", "Dig Sow"}},
+            "Garden"},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.name);
+        companion().projects().deleteAllProjects();
+        add("Dad's birthday", before.at("Dad's birthday"));
+        resume(add("Flat", before.at("Flat")));
+        Json arguments = each.arguments;
+        arguments["question"] = each.name;
+        havePlanned(arguments, each.answer);
+        const auto asked = std::ranges::find(
+            gate.requests, "quillfern-api/project-plan", &ServiceGate::Request::route);
+        const bool isOther = each.atWork == "Dad's birthday";
+        EXPECT_EQ(asked->body.contains("Bake"), isOther);
+        EXPECT_EQ(asked->body.contains("Visit"), !isOther);
+        EXPECT_EQ(shownSteps(), before.at(isOther ? "Dad's birthday" : "Flat"));
+        letAnswerIn();
+        EXPECT_EQ(titleAtWork(), each.atWork);
+        companion().stopSession();
+        EXPECT_EQ(plansIn(stage->projects()), each.plans);
+    }
 }
 
 TEST_F(EarlierWorkTest, IsGoneOnWithWhereItsPlanIsShown)
@@ -228,6 +297,9 @@ TEST_F(EarlierWorkTest, IsGoneOnWithWhereItsPlanIsShown)
             "Ask* Cook* Serve"},
         {"only what is left", "Ask* Cook Serve", "Birthday dinner", "Cook Serve",
             "Ask* Cook Serve"},
+        {"only what is left behind the step just done", "Ask* Cook Serve Wash", "Birthday dinner",
+            "Serve Wash", "Ask* Cook Serve Wash"},
+        {"the same under another title", "Ask* Cook Serve Wash", "Wedding", "Serve Wash", {}},
         {"under another title", "Ask* Cook Serve", "Ten guests", "Ask* Cook Serve",
             "Ask* Cook Serve"},
         {"without its tick, under another title", "Ask* Cook Serve", "Ten guests",

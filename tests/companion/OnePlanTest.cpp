@@ -594,6 +594,20 @@ TEST_F(OnePlanTest, HasOneProjectHoweverItIsChangedOrShownAgain)
             {{"Video", "Film Cut"}}},
         {"start over", "Video", "Film* Cut*", drawn("Video", "Film Cut", PlanPurpose::Change),
             {{"Video", "Film Cut"}}},
+        {"something else comes back from a change", "Flat", "Look* Visit Sign",
+            drawn("Dad's birthday", "Invite Bake Rent", PlanPurpose::Change),
+            {{"Flat", "Look* Visit Sign"}, {"Dad's birthday", "Invite Bake Rent"}}},
+        {"the same as a patch", "Flat", "Look* Visit Sign",
+            [this] {
+                auto patch = newPlan("Dad's birthday", "Invite Bake Rent");
+                patch.action = QuillfernWorkingPlanPatchAction::Update;
+                drawUp(patch, std::nullopt);
+            },
+            {{"Flat", "Look* Visit Sign"}, {"Dad's birthday", "Invite Bake Rent"}}},
+        {"a change brings other steps", "Flat", "Look* Visit Sign",
+            drawn("My flat", "Look* Ask Move", PlanPurpose::Change), {{"Flat", "Look* Ask Move"}}},
+        {"a change brings another title", "Flat", "Look* Visit Sign",
+            drawn("New home", "Visit Move", PlanPurpose::Change), {{"Flat", "Look* Visit Move"}}},
         {"a finished one and a new one", "Website", "Build* Host*",
             drawn("Blog", "Choose Write", PlanPurpose::New),
             {{"Website", "Build* Host*"}, {"Blog", "Choose Write"}}},
@@ -840,7 +854,8 @@ TEST_F(OnePlanTest, TheModelHearsWhatBecameOfItsCall)
     call(R"({"label": "Draft", "status": "done"}, {"label": "Publish", "status": "active"})");
     // Two steps were left out: nothing of the plan goes, and the model is told so.
     EXPECT_THAT(call(R"({"label": "Draft", "status": "done"})").toStdString(),
-        HasSubstr("[active current] Publish"));
+        testing::AllOf(
+            HasSubstr("[active current] Publish"), HasSubstr("left out are as they were")));
     const auto finish = [&](const QString& step) {
         return answerToolCall(LiveTool::UpdateChallengeProgress,
             {{"challengeID", "x"}, {"completedStepIDs", {toJson(step)}}}, stage->model(),

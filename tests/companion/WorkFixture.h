@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ServiceGate.h"
+#include "live/providers/LiveToolCalls.h"
 #include "support/LiveCompanionStage.h"
 
 #include <gtest/gtest.h>
@@ -111,13 +112,19 @@ protected:
     void havePlanned(const QString& question, const QuillfernWorkingPlanPatch& patch,
         std::optional<PlanPurpose> purpose)
     {
+        Json arguments{{"question", toJson(question)}};
+        if (purpose) arguments["planAction"] = purpose == PlanPurpose::New ? "create" : "modify";
+        havePlanned(arguments, patch);
+    }
+    // With the arguments of the model's call
+    void havePlanned(const Json& arguments, const QuillfernWorkingPlanPatch& patch)
+    {
+        const QString question = textOf(arguments, "question");
         const ProjectPlanResult result = ProjectPlanWorkingPlan{.planPatch = patch,
             .contextPatch = QuillfernWorkingContextPatch{.summaryText = "After " + question}};
         holdAnswer("project-plan", toJson(result), [&] {
-            stage->model().onToolCall(GeminiLiveDeepThinkingRequest{.id = QUuid::createUuid(),
-                .questionText = question,
-                .intent = GeminiLiveDeepThinkingIntent::Plan,
-                .planPurpose = purpose});
+            answerToolCall(
+                LiveTool::DraftOrUpdatePlan, arguments, stage->model(), stage->clock.now());
         });
         m_hasAnswer = [this, question] { return !stage->client->texts.filter(question).empty(); };
     }

@@ -62,8 +62,9 @@ Json planToolResponse(const std::optional<QString>& planText)
             {"result", "ignored"}, {"note", "No plan is shown now. A new one may be on its way."}};
     return {{"result", "ok"}, {"current_plan", toJson(*planText)},
         {"note",
-            "The user sees this plan. What it lacks of your call was not taken over; steps "
-            "change with draft_or_update_plan, and a done one opens when you show it as active."}};
+            "The user sees this plan. What it lacks of your call was not taken over, and steps that "
+            "you left out are as they were: show a done one as done. Steps change with "
+            "draft_or_update_plan, and a done one opens when you show it as active."}};
 }
 
 Json planHiddenToolResponse(const QString& keptPlanText)

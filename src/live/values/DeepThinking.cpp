@@ -26,6 +26,11 @@ GeminiLiveDeepThinkingIntent intentFromArguments(const Json& arguments)
     return Answer;
 }
 
+std::optional<QString> planTitleFromArguments(const Json& arguments)
+{
+    return singleLineText(arguments, "plan", 120);
+}
+
 std::optional<PlanPurpose> purposeFromArguments(const Json& arguments)
 {
     const QString action =
@@ -33,7 +38,9 @@ std::optional<PlanPurpose> purposeFromArguments(const Json& arguments)
     static const QStringList changes{
         "modify", "reprioritize", "add_steps", "remove_steps", "rewrite"};
     if (action == "create") return PlanPurpose::New;
-    return changes.contains(action) ? std::optional(PlanPurpose::Change) : std::nullopt;
+    return changes.contains(action) || planTitleFromArguments(arguments)
+        ? std::optional(PlanPurpose::Change)
+        : std::nullopt;
 }
 
 } // namespace
@@ -53,5 +60,6 @@ std::optional<GeminiLiveDeepThinkingRequest> GeminiLiveDeepThinkingRequest::from
         .backgroundText = background.isEmpty() ? std::nullopt : std::optional(background),
         .intent = intent ? *intent : intentFromArguments(arguments),
         .planPurpose = purposeFromArguments(arguments),
+        .planTitle = planTitleFromArguments(arguments),
         .sourceToolName = normalizedSingleLineText(sourceToolName, 80).value_or(QString())};
 }

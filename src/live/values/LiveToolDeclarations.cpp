@@ -212,6 +212,10 @@ constexpr auto declarations = R"json(
                     "description": "Optional best label for the kind of plan operation the user requested.",
                     "enum": ["create", "modify", "reprioritize", "add_steps", "remove_steps", "rewrite"]
                 },
+                "plan": {
+                    "type": "string",
+                    "description": "Only to change another plan than the one that the user sees: its title, word for word."
+                },
                 "background": {
                     "type": "string",
                     "description": "Optional short context about the current plan, constraints, visible progress, desired change, and any step-granularity preference. Do not include secrets or private tokens."

@@ -238,6 +238,19 @@ TEST(DeepThinking, TakesTheRequest)
     EXPECT_EQ(bare->backgroundText, std::nullopt);
 }
 
+TEST(DeepThinking, MeansAChangeWhereItNamesAPlan)
+{
+    using Purpose = std::optional<PlanPurpose>;
+    for (auto [arguments, purpose] : {std::pair<Json, Purpose>(Json::object(), std::nullopt),
+             {{{"plan", "Trip to Vienna"}}, PlanPurpose::Change}, {{{"plan", " "}}, std::nullopt},
+             {{{"plan", "Trip to Vienna"}, {"planAction", "create"}}, PlanPurpose::New}}) {
+        arguments["question"] = "Q";
+        EXPECT_EQ(
+            GeminiLiveDeepThinkingRequest::fromArguments(arguments, {}, "t")->planPurpose, purpose)
+            << arguments;
+    }
+}
+
 TEST(DeepThinking, ReadsTheIntent)
 {
     using enum GeminiLiveDeepThinkingIntent;
