@@ -24,6 +24,16 @@ std::ptrdiff_t saidByUser(const std::vector<GeminiLiveTranscriptEntry>& lines, q
     });
 }
 
+// What the user said last before a line. It led there, and often tells most.
+QString requestBefore(qint64 lineID, const std::vector<GeminiLiveTranscriptEntry>& lines)
+{
+    QString request;
+    for (const GeminiLiveTranscriptEntry& line : lines)
+        if (line.speaker == GeminiLiveTranscriptSpeaker::User && line.id < lineID)
+            request = line.text;
+    return request;
+}
+
 QuillfernProjectMessage transcriptMessage(const GeminiLiveTranscriptEntry& line)
 {
     return {.role = line.speaker == GeminiLiveTranscriptSpeaker::Gemini
@@ -286,15 +296,12 @@ QString SessionRecorder::wordsToKeep(
     const auto project = m_services.memory.projects.project(m_parts[at].place.projectID);
     if (!project) return {};
     const bool isLast = at + 1 == m_parts.size();
-    QStringList words, request; // which led there, and often tells most
-    for (const GeminiLiveTranscriptEntry& line : lines) {
-        if (line.speaker != GeminiLiveTranscriptSpeaker::User) continue;
-        if (line.id < m_parts[at].firstLineID)
-            request = {line.text};
-        else if (isLast || line.id < m_parts[at + 1].firstLineID)
+    QStringList words{requestBefore(m_parts[at].firstLineID, lines)};
+    words.removeAll(QString());
+    for (const GeminiLiveTranscriptEntry& line : lines)
+        if (line.speaker == GeminiLiveTranscriptSpeaker::User && line.id >= m_parts[at].firstLineID
+            && (isLast || line.id < m_parts[at + 1].firstLineID))
             words += line.text;
-    }
-    words = request + words;
     const bool isNamed = project->title != defaultProjectTitle();
     return isNamed || words.size() > linesOfBeginning ? words.join(" / ") : QString();
 }
@@ -319,11 +326,11 @@ void SessionRecorder::recordPart(std::size_t at, const GeminiLiveSessionHistoryE
     const QDateTime time = part.endedAt.value_or(entry.endedAt);
     const auto summary = isSummedUpIn(at, entry.transcriptEntries) ? entry.summary : std::nullopt;
     const bool hasBeenRead = entry.summary && entry.summary->isWritten();
-    // Where the summary doesn't go, the request may be all that the project knows.
+    QString words = hasBeenRead ? QString() : wordsToKeep(at, entry.transcriptEntries);
+    // A project to which the summary doesn't go may know nothing but its request.
     const auto project = m_services.memory.projects.project(projectID);
-    const bool isKnown = summary || (project && !workingSummary(*project).isEmpty());
-    const QString words =
-        hasBeenRead && isKnown ? QString() : wordsToKeep(at, entry.transcriptEntries);
+    if (hasBeenRead && !summary && project && workingSummary(*project).isEmpty())
+        words = requestBefore(part.arrivalLineID, entry.transcriptEntries);
 
     auto messages = transcriptOfPart(at, entry.transcriptEntries);
     if (summary) messages.push_back(summaryMessage(*summary, entry.endReason));

@@ -234,10 +234,11 @@ TEST_F(NextSessionTest, TheRequestThatLedToANewProjectIsKnownThere)
         }
         restartProgram(1);
         begin(move);
-        EXPECT_TRUE(toldBy(QuillfernLiveProvider::Gemini)
-                .section("Working summary: ", 1)
-                .section('\n', 0, 0)
-                .contains("Kapitänsweg 12"));
+        const QString known = toldBy(QuillfernLiveProvider::Gemini)
+                                  .section("Working summary: ", 1)
+                                  .section('\n', 0, 0);
+        EXPECT_TRUE(known.contains("Kapitänsweg 12"));
+        EXPECT_FALSE(known.contains("dentist")) << "that led away";
         end();
     }
 }
