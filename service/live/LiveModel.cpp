@@ -535,12 +535,15 @@ bool LiveModel::goesBackTo(const EarlierWork& work, const Wish& wish, const QStr
         "back|resume|work|back) (with|to|on|working on|) (plan (for|of|to)|) {subject}");
     static const QRegularExpression ownPlan =
         anyCase("^(?:(?:my|our|this|that) )?(?:plan|project|list|steps?|tasks?|work)$");
-    if (const auto thing = goingOn.subjectIn(words))
+    if (const auto thing = goingOn.subjectIn(words)) {
+        const auto isWhole = [&](const QString& title) { return isSameTitle(*thing, title); };
+        const auto isPart = [&](const QString& title) {
+            return (' ' + title + ' ').contains(' ' + *thing + ' ', Qt::CaseInsensitive);
+        };
         return (isNew || !thing->contains(ownPlan))
-            && std::ranges::any_of(titles, [&](const QString& title) {
-                   return isSameTitle(*thing, title)
-                       || (' ' + title + ' ').contains(' ' + *thing + ' ', Qt::CaseInsensitive);
-               });
+            && (std::ranges::any_of(titles, isWhole)
+                || (std::ranges::any_of(titles, isPart) && !isPart(m_plan.title)));
+    }
     if (Wish::in(text).kind == Wish::Kind::Plan) return false;
     static const Wording named("{subject}");
     const auto name = named.subjectIn(words);

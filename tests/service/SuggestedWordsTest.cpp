@@ -247,6 +247,23 @@ TEST(SuggestedWords, StayInAProjectWithoutAPlanUnlessAnotherOneIsNamed)
     }
 }
 
+TEST(SuggestedWords, StayWithThePlanAtWorkWhereTheyNameItAsMuchAsAnother)
+{
+    Session session("Trip to Rome\n1. [active current] Book the train\n\nThe user has other plans, "
+                    "too.\n\nThey worked on \"Trip to Paris\", last on 2026-04-01.\n\nTrip to "
+                    "Paris\n1. [active current] Book the bus");
+    for (const auto& [words, next] : {std::pair("What's next?", "Next: Book the train."),
+             {"Back to the Paris trip", "Next: Book the bus."}}) {
+        session.say("Let's go on with the trip");
+        EXPECT_TRUE(session.calls.isEmpty());
+        EXPECT_EQ(session.say(words), next);
+    }
+    session =
+        Session("Garden party\n1. [active current] Invite\n\nThey worked on \"Garden\", last on "
+                "2026-04-01.\n\nGarden\n1. [active current] Dig");
+    EXPECT_EQ(session.say("Back to the garden"), "Next: Dig.");
+}
+
 TEST(SuggestedWords, GoBackToThePlanBeforeAChecklistAndAChallenge)
 {
     LiveModel model;
