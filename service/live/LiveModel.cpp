@@ -540,9 +540,12 @@ bool LiveModel::goesBackTo(const EarlierWork& work, const Wish& wish, const QStr
         const auto isPart = [&](const QString& title) {
             return (' ' + title + ' ').contains(' ' + *thing + ' ', Qt::CaseInsensitive);
         };
-        return (isNew || !thing->contains(ownPlan))
-            && (std::ranges::any_of(titles, isWhole)
-                || (std::ranges::any_of(titles, isPart) && !isPart(m_plan.title)));
+        if (!isNew && thing->contains(ownPlan)) return false;
+        // The plan under way stays where its name fits as well.
+        const bool isUnderWay = m_plan.current();
+        if (isUnderWay && isWhole(m_plan.title)) return false;
+        return std::ranges::any_of(titles, isWhole)
+            || (std::ranges::any_of(titles, isPart) && !(isUnderWay && isPart(m_plan.title)));
     }
     if (Wish::in(text).kind == Wish::Kind::Plan) return false;
     static const Wording named("{subject}");

@@ -262,6 +262,20 @@ TEST(SuggestedWords, StayWithThePlanAtWorkWhereTheyNameItAsMuchAsAnother)
         Session("Garden party\n1. [active current] Invite\n\nThey worked on \"Garden\", last on "
                 "2026-04-01.\n\nGarden\n1. [active current] Dig");
     EXPECT_EQ(session.say("Back to the garden"), "Next: Dig.");
+
+    const QString other = "\n\nThey worked on \"Vienna trip\", last on 2026-04-01.\n\nVienna trip\n"
+                          "1. [active current] Book the bus";
+    const QString longer = QString(other).replace("Vienna trip", "Trip to Vienna with Ann");
+    for (const QString& plan : {"Trip to Vienna" + QString("\n1. [active current] Pack") + other,
+             "Vienna trip" + QString("\n1. [active current] Pack") + longer}) {
+        session = Session(plan);
+        session.say("Let's go on with the trip to Vienna");
+        EXPECT_TRUE(session.calls.isEmpty()) << qPrintable(plan);
+    }
+    for (const char* finished : {"Trip to Rome", "Trip to Vienna"}) {
+        session = Session(finished + QString("\n1. [done] Book the train") + other);
+        EXPECT_EQ(session.say("Let's go on with the trip"), "Next: Book the bus.") << finished;
+    }
 }
 
 TEST(SuggestedWords, GoBackToThePlanBeforeAChecklistAndAChallenge)
