@@ -317,6 +317,9 @@ GeminiLiveTodoPlan CompanionProjects::goBackIfMeant(const GeminiLiveTodoPlan& sh
     auto work = earlierWork(memory.projects, memory.challenges, places);
     std::erase_if(work, [&shown](const EarlierWork& one) { return !one.isShownAs(shown); });
     if (work.empty()) return shown;
+    std::ranges::stable_partition(work, [&](const EarlierWork& one) {
+        return m_owners.isCalled(one.place.projectID, shown.titleText);
+    });
     auto earlier = std::ranges::find_if(
         work, [&shown](const EarlierWork& one) { return one.isNamed(shown.titleText); });
     if (earlier == work.end()) earlier = work.begin();

@@ -33,7 +33,8 @@ std::optional<Selection> PlanOwners::ownerOf(
             [&](const Selection& place) { return isTitleOf(place.projectID, plan.titleText); });
     const auto likeness = [&](const Selection& place) {
         const PlanItems own = planMeantBy(plan.tasks, place.projectID);
-        return areStepsOf(own, plan.tasks) ? knownSteps(own, plan.tasks) : 0;
+        return std::pair(areStepsOf(own, plan.tasks) ? knownSteps(own, plan.tasks) : 0,
+            isCalled(place.projectID, plan.titleText));
     };
     if (!named.empty()) return *std::ranges::max_element(named, {}, likeness);
     // If none is, which one is alike?
@@ -44,17 +45,29 @@ std::optional<Selection> PlanOwners::ownerOf(
 
 std::optional<Selection> PlanOwners::placeOfPlan(const QString& title) const
 {
-    const auto rank = [&](const QuillfernProject& project) {
-        const auto plan = visiblePlan(project, m_memory.projects.planItemsForProject(project.id));
-        if (!plan || !project.activeSessionID || isGivenUp(project.id)
-            || !isTitleOf(project.id, title))
-            return 0;
-        return m_memory.atWork.is(project.id) ? 3 : plan->hasOpenTask() ? 2 : 1;
-    };
-    const auto projects = m_memory.projects.activeProjects(); // the latest first
-    const auto meant = std::ranges::max_element(projects, {}, rank);
-    if (meant == projects.end() || !rank(*meant)) return std::nullopt;
+    const auto& store = m_memory.projects;
+    auto named = store.activeProjects(); // the latest first
+    std::erase_if(named, [&](const QuillfernProject& project) {
+        return !project.activeSessionID || store.planItemsForProject(project.id).empty()
+            || isGivenUp(project.id) || !isTitleOf(project.id, title);
+    });
+    const auto meant = std::ranges::max_element(named, {}, [&](const QuillfernProject& project) {
+        const PlanItems steps = stepsAtWork(store.planItemsForProject(project.id));
+        const bool isFinished = std::ranges::all_of(steps, isComplete, &Item::status);
+        return std::tuple(isCalled(project.id, title), m_memory.atWork.is(project.id), !isFinished);
+    });
+    if (meant == named.end()) return std::nullopt;
     return Selection{meant->id, *meant->activeSessionID};
+}
+
+bool PlanOwners::isCalled(QUuid projectID, const QString& title) const
+{
+    const auto asTold = [](const QString& text) {
+        return firstCharacters(text, GeminiLiveTodoPlan::titleLength).toLower();
+    };
+    const auto own = planTitle(stepsAtWork(m_memory.projects.planItemsForProject(projectID)));
+    return asTold(m_memory.projects.project(projectID)->title) == asTold(title)
+        || (own && asTold(*own) == asTold(title));
 }
 
 bool PlanOwners::keepsTitle(QUuid projectID, const QString& title) const

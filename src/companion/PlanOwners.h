@@ -15,8 +15,11 @@ public:
     // One of these places; none where the plan is new.
     std::optional<Selection> ownerOf(
         const GeminiLiveTodoPlan& plan, std::vector<Selection> places, Author author) const;
-    // That of the plan with this title: the one at work, else the latest that is open.
+    // That of the plan with this title: word for word, if possible. Of several it is the one at
+    // work, else the latest that is open.
     std::optional<Selection> placeOfPlan(const QString& title) const;
+    // Word for word, as the model is told.
+    bool isCalled(QUuid projectID, const QString& title) const;
     // Whether a changed plan of this title can still be the project's.
     bool keepsTitle(QUuid projectID, const QString& title) const;
     // A model may repeat the list of a challenge that was given up in this talk.

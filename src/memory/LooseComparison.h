@@ -27,8 +27,8 @@ StepMatches matchedShownSteps(const std::vector<GeminiLiveTodoTask>& known,
 // The same steps in the same order, perhaps in other words or in the other language of the program.
 bool isSameList(
     const std::vector<GeminiLiveTodoTask>& one, const std::vector<GeminiLiveTodoTask>& other);
-// "Garden" and "Plan for the garden" are the same, "Garden party" is something else. So are "Trip
-// to Vienna" and "Vienna trip", but "Vienna to Salzburg" and back are two.
+// "Garden" and "Plan for the garden" are the same, and so are "Trip to Vienna" and "Vienna trip".
+// "Garden party" is something else, and "Vienna to Salzburg" isn't the way back.
 bool isSameTitle(const QString& one, const QString& other);
 // Whether a plan was made from a challenge, by what it says.
 bool planBelongsToChallenge(

@@ -222,7 +222,8 @@ TEST_F(EarlierWorkTest, OfTwoTripsTheOneThatIsNamedGoesOn)
         {std::tuple("Trip to Vienna", "Trip to Graz", "Vienna trip"),
             {"Graz trip", "Vienna trip", "Trip to Graz"},
             {"Vienna to Salzburg", "Salzburg to Vienna", "Vienna to Salzburg"},
-            {"Vienna–Salzburg", "Salzburg–Vienna", "Vienna–Salzburg"}}) {
+            {"Vienna–Salzburg", "Salzburg–Vienna", "Vienna–Salzburg"},
+            {"Trip to Vienna", "Vienna trip", "Trip to Vienna"}}) {
         SCOPED_TRACE(title);
         companion().projects().deleteAllProjects();
         add(title, "Book Pack Leave");
@@ -233,6 +234,22 @@ TEST_F(EarlierWorkTest, OfTwoTripsTheOneThatIsNamedGoesOn)
         EXPECT_EQ(plansIn(stage->projects()),
             (Plans{{title, "Book* Pack Leave"}, {other, "Book Pack Leave"}}));
     }
+}
+
+TEST_F(EarlierWorkTest, OfTwoTripsToOnePlaceTheOneThatIsCalledSoGoesOn)
+{
+    add("Trip to Vienna", "Book Pack Leave");
+    add("Vienna trip", "Book Pack Leave");
+    pressStart();
+    show("Trip to Vienna", "Book* Pack Leave");
+    show("Vienna trip", "Book Pack* Leave");
+    show("Trip to Vienna", "Book* Pack Leave*");
+    show("Vienna trip", "Book Pack* Leave");
+    havePlanned(Json{{"question", "Shorter"}, {"plan", "Trip to Vienna"}},
+        newPlan("Trip to Vienna", "Book* Eat Leave*"));
+    letAnswerIn();
+    EXPECT_EQ(plansIn(stage->projects()),
+        (Plans{{"Trip to Vienna", "Book* Eat Leave*"}, {"Vienna trip", "Book Pack* Leave"}}));
 }
 
 // The planner reads the plan that the bar shows then.
