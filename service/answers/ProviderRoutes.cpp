@@ -197,7 +197,7 @@ constexpr auto planning =
     R"(You plan projects for Quillfern, a desktop companion that leads a person through work on a Linux computer one step at a time. The message is a request as JSON: the goal, the person's starting point ("background", which may hold the present plan), and perhaps constraints and answers to earlier questions.
 Search the web before you name versions, prices, commands or anything else that changes. Never write addresses or sources into your texts: they are taken from the search itself.
 A step is one concrete action with one verb, in the order in which it is done. Give it a short id of lower-case words with hyphens. A new plan has four to nine steps, or all those that the person names; the first is "active", the others "pending".
-Where the present plan is to be changed, give all its steps again, however many they are, finished ones too: each in its words, with its id and its status, and with "detail_text" null, which leaves its details as they are, unless they no longer fit. Change only what was asked for. Where all steps are finished and more are wanted, give only the new ones.
+Where the present plan is to be changed, keep its title, and give all its steps again, however many they are, finished ones too: each in its words, with its id and its status, and with "detail_text" null, which leaves its details as they are, unless they no longer fit. Change only what was asked for. Where all steps are finished and more are wanted, give only the new ones.
 Ask one to three clarifying questions only if no useful result is possible without them, "force_plan" is false and no earlier ones were answered; otherwise leave that list empty.
 )";
 
@@ -208,6 +208,7 @@ const std::vector<ProviderRoute>& routes()
             .required = {"prompt"},
             .instructions =
                 R"(You answer a question about the screen of a person who works with Quillfern, a desktop companion. You see a picture of the screen, without Quillfern's own windows and those that the person hides. The message is a request as JSON: the question ("prompt") and what is known of the work ("working_context", with the plan that is followed).
+The plan is one of several that the person may have. What is meant for another one changes nothing here: leave "context_patch" and "plan_patch" null, and say that they can tell it in a session, or choose that plan under Projects and type it again.
 Answer from what the picture shows and say so when it doesn't show enough. Never invent hidden state. "answer_text" is one concise answer or next action of less than 420 characters that can be spoken and names which of several things it means; "detail_text" is the full answer with exact labels and error texts.
 "context_patch" holds what is worth remembering of this turn, or is null. "plan_patch" is null unless the question or the screen shows that the plan has changed: "update" with "updated_steps" for finished steps and the next active one, "replace" with "steps" for a new plan that was asked for, "complete" after the last step, "clear" to hide the plan, which stays under Projects. Keep the ids of known steps.)",
             .schema = object({{"screen_analysis",

@@ -326,6 +326,12 @@ SessionInstructions CompanionManager::instructions() const
     return instructions;
 }
 
+std::optional<QString> CompanionManager::objectionTo(
+    const GeminiLiveDeepThinkingRequest& request) const
+{
+    return request.planTitle ? m_projects.objectionToPlan(*request.planTitle) : std::nullopt;
+}
+
 bool CompanionManager::begin(const GeminiLiveDeepScreenAnalysisRequest& request)
 {
     m_screenQuestions.handleDeepScreenAnalysisRequest(request);

@@ -169,7 +169,7 @@ void CompanionProjects::changeContext(
 
 CompanionProjects::Landing CompanionProjects::applyTurn(const WorkPlace& asked, const Turn& turn)
 {
-    Landing landing = turn.planPatch ? applyPatch(asked, *turn.planPatch, turn.purpose) : Landing();
+    Landing landing = turn.planPatch ? applyPatch(asked, turn) : Landing();
     if (landing.hadNoRoom || (turn.isOnlyPlan && !landing.hasChangedPlan)) return landing;
     if (!landing.place && projectAt(asked)) landing.place = asked.selection;
     if (!landing.place && asked.selection) return landing; // of a deleted project nothing is kept
@@ -214,9 +214,10 @@ std::optional<QuillfernProject> CompanionProjects::projectAt(const WorkPlace& pl
                            : std::nullopt;
 }
 
-CompanionProjects::Landing CompanionProjects::applyPatch(const WorkPlace& asked,
-    const QuillfernWorkingPlanPatch& patch, std::optional<PlanPurpose> purpose)
+CompanionProjects::Landing CompanionProjects::applyPatch(const WorkPlace& asked, const Turn& turn)
 {
+    const QuillfernWorkingPlanPatch& patch = *turn.planPatch;
+    const auto purpose = turn.purpose;
     const auto& atWork = m_services.memory.atWork;
     const auto project = projectAt(asked);
     if (patch.action == Action::Clear || patch.action == Action::Abandon
@@ -233,14 +234,15 @@ CompanionProjects::Landing CompanionProjects::applyPatch(const WorkPlace& asked,
     const GeminiLiveTodoPlan drawn{title, {}, normalizedSteps(patch.steps)};
     const auto author = purpose == PlanPurpose::New ? Author::PlannerOfNewPlan : Author::Planner;
     // A planner may answer with another plan than the one that it was to change.
+    const bool isCalledSo = turn.isPlanNamed || !project || m_owners.keepsTitle(project->id, title);
+    const bool isOthers = !isCalledSo && m_owners.placeOfPlan(title);
     const bool isForOwnPlan =
         (purpose ? purpose == PlanPurpose::Change : patch.action == Action::Update)
-        && (!project || m_owners.keepsTitle(project->id, title)
-            || areStepsOf(asked.plan, drawn.tasks));
+        && (isCalledSo || areStepsOf(asked.plan, drawn.tasks));
     const bool isGivenUp = project && m_owners.isGivenUp(project->id);
     Selection place;
     if (drawn.tasks.empty() || finishesPlan(patch)
-        || (!asked.plan.empty() && !isGivenUp
+        || (!asked.plan.empty() && !isGivenUp && !isOthers
             && (isForOwnPlan || m_owners.ownerOf(drawn, {*asked.selection}, author)))) {
         const PlanItems steps = project ? planOf(project->id) : PlanItems();
         const auto changed =
@@ -314,19 +316,12 @@ GeminiLiveTodoPlan CompanionProjects::goBackIfMeant(const GeminiLiveTodoPlan& sh
         return shown;
     auto places = m_recorder.placesOfSession();
     if (const auto here = memory.atWork.selection()) places.push_back(*here);
-    auto work = earlierWork(memory.projects, memory.challenges, places);
-    std::erase_if(work, [&shown](const EarlierWork& one) { return !one.isShownAs(shown); });
-    if (work.empty()) return shown;
-    std::ranges::stable_partition(work, [&](const EarlierWork& one) {
-        return m_owners.isCalled(one.place.projectID, shown.titleText);
-    });
-    auto earlier = std::ranges::find_if(
-        work, [&shown](const EarlierWork& one) { return one.isNamed(shown.titleText); });
-    if (earlier == work.end()) earlier = work.begin();
-    places.push_back(earlier->place);
+    const auto work = earlierWork(memory.projects, memory.challenges, places);
+    for (const EarlierWork& one : work)
+        if (one.isShownAs(shown)) places.push_back(one.place);
     const auto owner = m_owners.ownerOf(shown, places, Author::LiveModel);
-    if (owner && owner->projectID != earlier->place.projectID)
-        return shown; // it is this talk's own
+    const auto earlier = std::ranges::find(work, owner, &EarlierWork::place);
+    if (earlier == work.end()) return shown; // it is this talk's own, or new
     goOnIn(earlier->place);
     // Models forget ticks. None of them was wrong.
     return std::ranges::any_of(shown.tasks, isComplete, &GeminiLiveTodoTask::status)
@@ -341,6 +336,15 @@ void CompanionProjects::goToPlan(const QString& title)
     goOnIn(*place);
     takeUpChallenge(Paused::Resume);
     m_services.bar.presentPlan();
+}
+
+std::optional<QString> CompanionProjects::objectionToPlan(const QString& title) const
+{
+    const QStringList titles = m_owners.planTitles();
+    if (titles.isEmpty() || m_owners.placeOfPlan(title)) return std::nullopt;
+    return "No plan has this title, and nothing was changed. Call this again with one of these "
+           "titles, or with \"create\" as planAction for a new plan: \""
+        + titles.join("\", \"") + "\".";
 }
 
 // Without a new connection.

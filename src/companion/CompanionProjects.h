@@ -50,6 +50,7 @@ public:
         std::optional<QuillfernWorkingContextPatch> contextPatch;
         std::optional<QuillfernWorkingPlanPatch> planPatch;
         std::optional<PlanPurpose> purpose;
+        bool isPlanNamed = false; // as the one to change
         bool isOnlyPlan = false; // then the answer is true only if that was taken over
         QString firstTitle; // of the project that it makes where the user has none
     };
@@ -72,6 +73,8 @@ public:
     GeminiLiveTodoPlan goBackIfMeant(const GeminiLiveTodoPlan& shown);
     // They mean the plan of that title from now on. Nothing happens where there is none.
     void goToPlan(const QString& title);
+    // What the live model is told where there is none, but others are.
+    std::optional<QString> objectionToPlan(const QString& title) const;
     // A running session goes on there without a new connection.
     void goOnIn(const Selection& selection);
     // Who works in a challenge's project means that challenge, as it stands today. One that rests
@@ -92,8 +95,7 @@ private:
     std::optional<QuillfernProject> projectAt(const WorkPlace& place) const;
     std::optional<QuillfernProject> projectLike(const QuillfernProjectDetails& details) const;
 
-    Landing applyPatch(const WorkPlace& asked, const QuillfernWorkingPlanPatch& patch,
-        std::optional<PlanPurpose> purpose);
+    Landing applyPatch(const WorkPlace& asked, const Turn& turn);
 
     // A new plan gets a project of its own, unless there is one without a plan.
     Selection startPlan(const WorkPlace& asked, const QString& title, PlanItems plan);

@@ -180,6 +180,7 @@ DelegatedThinking::Summary DelegatedThinking::apply(
             .contextPatch = verifiedContextPatch(result.contextPatch, result.verification),
             .planPatch = plan,
             .purpose = request.planPurpose,
+            .isPlanNamed = request.planTitle.has_value(),
             .isOnlyPlan = true});
     const auto summary = [&](PlanOutcome outcome, const QString& answer) -> Summary {
         return {answer, planDetailText(plan, result.verification), result.model,

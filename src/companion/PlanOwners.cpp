@@ -2,55 +2,78 @@
 
 #include "base/Text.h"
 #include "memory/LooseComparison.h"
-#include "memory/WorkingContextNormalization.h"
 
 #include <ranges>
 
 using Item = QuillfernProjectPlanItem;
 using Selection = QuillfernProjectSelection;
 
-static bool isUnderWay(const PlanSteps& list)
+template <typename Step>
+static QString textOf(QString title, const std::vector<Step>& steps, QString Step::* label)
 {
-    return std::ranges::any_of(list, [](const GeminiLiveTodoTask& step) {
-        return isComplete(step.status) || step.status == GeminiLiveTodoTaskStatus::Blocked;
-    });
-}
-
-// Whether a title tells which plan is meant.
-static bool isTelling(const std::optional<QString>& title)
-{
-    return title && normalizedPlanTitle(*title) != normalizedPlanTitle({});
+    for (const Step& step : steps) title += ' ' + step.*label;
+    return title;
 }
 
 std::optional<Selection> PlanOwners::ownerOf(
     const GeminiLiveTodoPlan& plan, std::vector<Selection> places, Author author) const
 {
     std::erase_if(places, [&](const Selection& place) { return !mayOwn(place, plan, author); });
-    // Is one of them named? This week's plan may be called as last week's, so the steps go first.
-    std::vector<Selection> named;
-    if (isTelling(plan.titleText))
-        std::ranges::copy_if(places, std::back_inserter(named),
-            [&](const Selection& place) { return isTitleOf(place.projectID, plan.titleText); });
+    // Is one of them named? If none is, which ones are alike?
+    const auto isNamed = [&](const Selection& place) {
+        return isTelling(plan.titleText) && isTitleOf(place.projectID, plan.titleText);
+    };
+    const bool isOneNamed = std::ranges::any_of(places, isNamed);
+    std::erase_if(places, [&](const Selection& place) {
+        return isOneNamed ? !isNamed(place) : !isAlike(place, plan, author);
+    });
+    // This week's plan may be called as last week's, so the steps go first. Those of the next
+    // client may differ in a name alone.
     const auto likeness = [&](const Selection& place) {
         const PlanItems own = planMeantBy(plan.tasks, place.projectID);
-        return std::pair(areStepsOf(own, plan.tasks) ? knownSteps(own, plan.tasks) : 0,
-            isCalled(place.projectID, plan.titleText));
+        return std::tuple(areStepsOf(own, plan.tasks) ? knownSteps(own, plan.tasks) : 0,
+            isCalled(place.projectID, plan.titleText),
+            sharedWords(textOf(plan.titleText, plan.tasks, &GeminiLiveTodoTask::labelText),
+                textOf(m_memory.projects.project(place.projectID)->title + ' '
+                        + planTitle(own).value_or(QString()),
+                    own, &Item::title)));
     };
-    if (!named.empty()) return *std::ranges::max_element(named, {}, likeness);
-    // If none is, which one is alike?
-    const auto alike = std::ranges::find_if(
-        places, [&](const Selection& place) { return isAlike(place, plan, author); });
-    return alike == places.end() ? std::nullopt : std::optional(*alike);
+    const auto owner = std::ranges::max_element(places, {}, likeness);
+    return owner == places.end() ? std::nullopt : std::optional(*owner);
+}
+
+std::vector<QuillfernProject> PlanOwners::projectsWithPlan() const
+{
+    const auto& store = m_memory.projects;
+    auto projects = store.activeProjects();
+    std::erase_if(projects, [&](const QuillfernProject& project) {
+        return !project.activeSessionID || store.planItemsForProject(project.id).empty()
+            || isGivenUp(project.id);
+    });
+    return projects;
+}
+
+QStringList PlanOwners::planTitles() const
+{
+    QStringList titles;
+    for (const QuillfernProject& project : projectsWithPlan()) {
+        const auto own = planTitle(stepsAtWork(m_memory.projects.planItemsForProject(project.id)));
+        titles +=
+            firstCharacters(isTelling(own) ? *own : project.title, GeminiLiveTodoPlan::titleLength);
+    }
+    titles.removeDuplicates();
+    return titles.first(std::min<qsizetype>(titles.size(), 20));
 }
 
 std::optional<Selection> PlanOwners::placeOfPlan(const QString& title) const
 {
     const auto& store = m_memory.projects;
-    auto named = store.activeProjects(); // the latest first
-    std::erase_if(named, [&](const QuillfernProject& project) {
-        return !project.activeSessionID || store.planItemsForProject(project.id).empty()
-            || isGivenUp(project.id) || !isTitleOf(project.id, title);
-    });
+    // The one that is called "Current plan" on the bar
+    if (!isTelling(title))
+        return m_memory.atWork.plan() ? m_memory.atWork.selection() : std::nullopt;
+    auto named = projectsWithPlan();
+    std::erase_if(
+        named, [&](const QuillfernProject& project) { return !isTitleOf(project.id, title); });
     const auto meant = std::ranges::max_element(named, {}, [&](const QuillfernProject& project) {
         const PlanItems steps = stepsAtWork(store.planItemsForProject(project.id));
         const bool isFinished = std::ranges::all_of(steps, isComplete, &Item::status);
@@ -92,11 +115,10 @@ bool PlanOwners::mayOwn(const Selection& place, const GeminiLiveTodoPlan& plan, 
     if (own.empty()) return false;
     const PlanSteps seen = stepsToCompare(plan.tasks, *project, own);
     // The next client's plan may differ in a name alone.
-    if (author == Author::PlannerOfNewPlan && !isUnderWay(plan.tasks))
+    if (author == Author::PlannerOfNewPlan)
         return std::ranges::equal(seen, plan.tasks, isSameTitle, &GeminiLiveTodoTask::labelText,
             &GeminiLiveTodoTask::labelText);
     if (std::ranges::equal(seen, plan.tasks, isSameStep)) return true;
-    if (author == Author::PlannerOfNewPlan) return false;
     // A finished plan begins anew only as a whole. But one step may not have been done after all.
     if (!isUnderWay(plan.tasks) && std::ranges::all_of(own, isComplete, &Item::status))
         return plan.tasks.size() == 1 && areStepsOf(own, plan.tasks);
@@ -122,8 +144,7 @@ bool PlanOwners::isAlike(
     const bool mayBeNew = isTelling(plan.titleText)
         && isTelling(planTitle(own).value_or(project.title)) && !isUnderWay(plan.tasks);
     if (!mayBeNew) return isSameList(seen, plan.tasks) || areStepsOf(own, plan.tasks);
-    PlanSteps left = seen;
-    std::erase_if(left, [](const auto& step) { return isComplete(step.status); });
+    const PlanSteps left = openSteps(seen);
     if (left.empty()) // a guide is begun each week
         return project.sourceType == QuillfernProjectSourceType::GuidedTemplate
             && isSameList(seen, plan.tasks);
@@ -147,10 +168,8 @@ PlanItems PlanOwners::planMeantBy(const PlanSteps& list, QUuid projectID) const
 bool PlanOwners::isTitleOf(QUuid projectID, const QString& title) const
 {
     QStringList known{m_memory.projects.project(projectID)->title};
-    if (const auto own = planTitle(stepsAtWork(m_memory.projects.planItemsForProject(projectID)))) {
-        if (!isTelling(own)) return false;
-        known += *own;
-    }
+    const auto own = planTitle(stepsAtWork(m_memory.projects.planItemsForProject(projectID)));
+    if (isTelling(own)) known += *own;
     if (const auto former = m_formerTitles.find(projectID); former != m_formerTitles.end())
         known += former->second;
     return std::ranges::any_of(known, [&](const QString& one) {

@@ -18,8 +18,8 @@ public:
     // That of the plan with this title: word for word, if possible. Of several it is the one at
     // work, else the latest that is open.
     std::optional<Selection> placeOfPlan(const QString& title) const;
-    // Word for word, as the model is told.
-    bool isCalled(QUuid projectID, const QString& title) const;
+    // By which the live model knows them, the latest first.
+    QStringList planTitles() const;
     // Whether a changed plan of this title can still be the project's.
     bool keepsTitle(QUuid projectID, const QString& title) const;
     // A model may repeat the list of a challenge that was given up in this talk.
@@ -36,9 +36,12 @@ public:
     bool wasLeftInThisTalk(QUuid projectID) const; // given up or paused
 
 private:
+    std::vector<QuillfernProject> projectsWithPlan() const; // the latest first
     bool mayOwn(const Selection& place, const GeminiLiveTodoPlan& plan, Author author) const;
     bool isAlike(const Selection& place, const GeminiLiveTodoPlan& plan, Author author) const;
     bool isTitleOf(QUuid projectID, const QString& title) const;
+    // Word for word, as the model is told.
+    bool isCalled(QUuid projectID, const QString& title) const;
     // Of a challenge the part that the list is about, if it is under way; else the steps at work.
     PlanItems planMeantBy(const PlanSteps& list, QUuid projectID) const;
 

@@ -21,9 +21,20 @@ QStringList wordsOf(const QString& text)
 {
     // "C++" and "C#" aren't "C".
     static const QRegularExpression word("[\\p{L}\\p{M}\\p{N}]+(?:[+#]++(?![\\p{L}\\p{N}]))?");
+    static const QRegularExpression possessive("(?<=\\p{L})['’]s(?!\\p{L})");
     QStringList words;
-    for (const auto& match : word.globalMatch(text.toLower())) words += match.captured();
+    for (const auto& match : word.globalMatch(text.toLower().remove(possessive)))
+        words += match.captured();
     return words;
+}
+
+// In Chinese no spaces part them.
+QStringList wordsOrCharactersOf(const QString& text)
+{
+    QStringList parts;
+    for (const QString& word : wordsOf(text))
+        parts += isChinese(word) ? word.split(QString(), Qt::SkipEmptyParts) : QStringList(word);
+    return parts;
 }
 
 const QStringList articles{"a", "an", "the"};
@@ -140,6 +151,10 @@ bool isSameStep(const GeminiLiveTodoTask& one, const GeminiLiveTodoTask& other)
     if (one.id == other.id && comparisonKey(one.id).contains(' ')) return true;
     if (one.labelText.compare(other.labelText, Qt::CaseInsensitive) == 0) return true;
     if (haveOtherNumbers(one, other)) return false;
+    if (isChinese(one.labelText) && isChinese(other.labelText)
+        && eitherHasWordsOf(one.labelText, other.labelText)
+        && std::min(one.labelText.size(), other.labelText.size()) >= 3)
+        return true;
     const auto shareMostWords = [&](qsizetype shortest) {
         const auto tellingWords = [shortest](const GeminiLiveTodoTask& step) {
             static const QStringList fillers{"the", "and", "for", "you", "our", "all"};
@@ -258,6 +273,28 @@ bool isSameTitle(const QString& one, const QString& other)
     };
     return wordsWithout(fillers, one) == wordsWithout(fillers, other)
         || turned(one) == turned(other);
+}
+
+bool eitherHasWordsOf(const QString& one, const QString& other)
+{
+    const auto hasWordsOf = [](const QStringList& words, const QStringList& others) {
+        auto next = others.begin();
+        for (const QString& word : words)
+            if (next != others.end() && word == *next) ++next;
+        return next == others.end();
+    };
+    const QStringList words = wordsOrCharactersOf(one), others = wordsOrCharactersOf(other);
+    return !words.isEmpty() && !others.isEmpty()
+        && (hasWordsOf(words, others) || hasWordsOf(others, words));
+}
+
+std::ptrdiff_t sharedWords(const QString& one, const QString& other)
+{
+    QStringList words = wordsOrCharactersOf(one);
+    words.removeDuplicates();
+    const QStringList others = wordsOrCharactersOf(other);
+    return std::ranges::count_if(
+        words, [&others](const QString& word) { return others.contains(word); });
 }
 
 bool planBelongsToChallenge(

@@ -27,9 +27,13 @@ StepMatches matchedShownSteps(const std::vector<GeminiLiveTodoTask>& known,
 // The same steps in the same order, perhaps in other words or in the other language of the program.
 bool isSameList(
     const std::vector<GeminiLiveTodoTask>& one, const std::vector<GeminiLiveTodoTask>& other);
-// "Garden" and "Plan for the garden" are the same, and so are "Trip to Vienna" and "Vienna trip".
-// "Garden party" is something else, and "Vienna to Salzburg" isn't the way back.
+// "Garden" and "Plan for the garden" are the same, and so are "Trip to Vienna" and "Vienna trip",
+// or "Website for Ann" and "Ann's website". "Garden party" is something else, and "Vienna to
+// Salzburg" isn't the way back.
 bool isSameTitle(const QString& one, const QString& other);
+// Whether one has all words of the other in their order. Each Chinese character counts as a word.
+bool eitherHasWordsOf(const QString& one, const QString& other);
+std::ptrdiff_t sharedWords(const QString& one, const QString& other);
 // Whether a plan was made from a challenge, by what it says.
 bool planBelongsToChallenge(
     const GeminiLiveTodoPlan& plan, const ChallengeProgressSnapshot& challenge);

@@ -9,16 +9,28 @@
 
 namespace {
 
-constexpr int mostPlans = 6;
+constexpr int mostPlans = 6; // that are told, and as many in short
 constexpr qsizetype lengthOfPlan = 1800; // characters, with what is told of its project
-
-constexpr char howToGoBack[] =
-    " When they go back to a plan, first show it as it is with update_live_todo_plan: then the app "
-    "goes on in its project.";
 
 QString shortTitle(const QString& title)
 {
     return firstCharacters(title, GeminiLiveTodoPlan::titleLength);
+}
+
+QString howToGoBack(const std::vector<EarlierWork>& work)
+{
+    QStringList others;
+    for (const EarlierWork& one : work)
+        if (one.isToldInShort)
+            others += '"'
+                + (isTelling(one.plan->titleText) ? one.plan->titleText
+                                                  : shortTitle(one.project.title))
+                + '"';
+    return " When they go back to a plan, first show it as it is with update_live_todo_plan: then "
+           "the app goes on in its project."
+        + (others.isEmpty() ? QString()
+                            : " Of other open plans you know only the titles: " + others.join(", ")
+                    + ". To see or change one, call draft_or_update_plan with its title as plan.");
 }
 
 // Its details would take more room than all the rest.
@@ -77,24 +89,29 @@ bool isUntouched(const QuillfernProjectStore& store, QUuid projectID)
 
 bool EarlierWork::isShownAs(const GeminiLiveTodoPlan& list) const
 {
-    if (!plan) return false;
-    PlanSteps left = plan->tasks;
-    std::erase_if(left, [](const auto& step) { return isComplete(step.status); });
-    // A new plan has no ticks, and may be called as the old one was.
-    const bool isUnderWay =
-        std::ranges::any_of(list.tasks, isComplete, &GeminiLiveTodoTask::status);
+    if (!plan || isToldInShort) return false;
+    const PlanSteps left = openSteps(plan->tasks);
     const bool hasTitle = isSameTitle(plan->titleText, list.titleText);
-    if (!isUnderWay && (left.empty() || (!hasTitle && !goesOnWith(plan->tasks, list))))
-        return false;
+    const bool isWhole = isSameList(plan->tasks, list.tasks);
+    const bool isWhatIsLeft = isSameList(left, list.tasks)
+        // The first one may just have been finished.
+        || (hasTitle && std::ranges::equal(left | std::views::drop(1), list.tasks, isSameStep));
+    if (isUnderWay(list.tasks))
+        return isWhole || isWhatIsLeft
+            || (isNamed(list.titleText) && hasStepsOf(plan->tasks, list.tasks));
+
+    // Without ticks it may be a new plan that is called as the old one was.
+    if (left.empty()) return false;
+    if (goesOnWith(plan->tasks, list)) return true;
+    if (!hasTitle)
+        return eitherHasWordsOf(plan->titleText, list.titleText)
+            && std::ranges::equal(left, list.tasks, {}, &GeminiLiveTodoTask::labelText,
+                &GeminiLiveTodoTask::labelText);
     // A routine begins anew at its first step.
-    const bool beginsAnew = !isUnderWay && currentStep(list) == &list.tasks.front()
+    const bool beginsAnew = currentStep(list) == &list.tasks.front()
         && isComplete(plan->tasks.front().status)
         && project.sourceType != QuillfernProjectSourceType::ChallengeTemplate;
-    return isSameList(left, list.tasks)
-        || (!beginsAnew && isSameList(plan->tasks, list.tasks))
-        // The first one may just have been finished.
-        || (hasTitle && std::ranges::equal(left | std::views::drop(1), list.tasks, isSameStep))
-        || (isUnderWay && isNamed(list.titleText) && hasStepsOf(plan->tasks, list.tasks));
+    return isWhatIsLeft || (isWhole && !beginsAnew);
 }
 
 bool EarlierWork::isNamed(const QString& title) const
@@ -118,24 +135,27 @@ std::vector<EarlierWork> earlierWork(const QuillfernProjectStore& store,
         if (plan) plan->titleText = shortTitle(plan->titleText);
         work.push_back({{other.id, *other.activeSessionID}, other, plan});
         openCount += plan && plan->hasOpenTask();
-        if (openCount == mostPlans) break;
+        if (openCount == 2 * mostPlans) break;
     }
     std::ranges::stable_partition(
         work, [](const EarlierWork& one) { return !one.plan || one.plan->hasOpenTask(); });
     int planCount = 0;
+    for (EarlierWork& one : work) one.isToldInShort = one.plan && ++planCount > mostPlans;
     std::erase_if(
-        work, [&](const EarlierWork& one) { return one.plan && ++planCount > mostPlans; });
+        work, [](const EarlierWork& one) { return one.isToldInShort && !one.plan->hasOpenTask(); });
     return work;
 }
 
-QString earlierWorkText(const std::vector<EarlierWork>& work)
+QString earlierWorkText(std::vector<EarlierWork> work)
 {
     if (work.empty()) return {};
+    const QString wayBack = howToGoBack(work);
+    std::erase_if(work, &EarlierWork::isToldInShort);
     QString text = "This project is new. What the user worked on before it is past work: speak of "
                    "it only when they do.";
     const auto planCount =
         std::ranges::count_if(work, [](const EarlierWork& one) { return one.plan.has_value(); });
-    if (planCount) text += howToGoBack;
+    if (planCount) text += wayBack;
 
     QStringList headings, plans;
     for (const EarlierWork& one : work) {
@@ -153,12 +173,13 @@ QString earlierWorkText(const std::vector<EarlierWork>& work)
     return text;
 }
 
-QString otherPlansText(const std::vector<EarlierWork>& work)
+QString otherPlansText(std::vector<EarlierWork> work)
 {
+    const QString wayBack = howToGoBack(work);
+    std::erase_if(work, &EarlierWork::isToldInShort);
     QString plans;
     for (const EarlierWork& one : work)
         if (one.plan) plans += headingOf(one) + "\n\n" + outlineOf(*one.plan);
     if (plans.isEmpty()) return {};
-    return "The user has other plans, too: speak of them only when they do." + QString(howToGoBack)
-        + plans;
+    return "The user has other plans, too: speak of them only when they do." + wayBack + plans;
 }

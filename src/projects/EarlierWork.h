@@ -13,6 +13,7 @@ struct EarlierWork {
     QuillfernProjectSelection place;
     QuillfernProject project;
     std::optional<GeminiLiveTodoPlan> plan; // as it is seen
+    bool isToldInShort = false; // only its title
 
     // Whether the model shows this plan, as it was told of it. In doubt it shows a new one.
     bool isShownAs(const GeminiLiveTodoPlan& list) const;
@@ -20,11 +21,12 @@ struct EarlierWork {
 };
 
 // What was worked on before a session that has been in these places: the last project, and the last
-// six with a plan, for a question in between may have had a project, too. Open plans go first.
+// six with a plan, for a question in between may have had a project, too. Open plans go first, and
+// the next six of them are told in short.
 std::vector<EarlierWork> earlierWork(const QuillfernProjectStore& store,
     const ChallengeMilestoneManager& challenges,
     const std::vector<QuillfernProjectSelection>& places);
 
 // For the live model, never translated: until a new project has a memory of its own, and then.
-QString earlierWorkText(const std::vector<EarlierWork>& work);
-QString otherPlansText(const std::vector<EarlierWork>& work);
+QString earlierWorkText(std::vector<EarlierWork> work);
+QString otherPlansText(std::vector<EarlierWork> work);

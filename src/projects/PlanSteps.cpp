@@ -269,6 +269,11 @@ PlanItems withPlanTitle(PlanItems items, const QString& title)
     return items;
 }
 
+bool isTelling(const std::optional<QString>& title)
+{
+    return title && normalizedPlanTitle(*title) != normalizedPlanTitle({});
+}
+
 std::optional<QString> planTitle(const Item& item)
 {
     return normalizedSingleLineText(item.metadataText(PlanItemKey::planTitle), 120);
@@ -368,6 +373,18 @@ bool areStepsOf(const PlanItems& items, const PlanSteps& steps)
     return !steps.empty() && 2 * knownSteps(items, steps) >= std::ssize(steps);
 }
 
+PlanSteps openSteps(PlanSteps steps)
+{
+    std::erase_if(steps, [](const Step& step) { return isComplete(step.status); });
+    return steps;
+}
+
+bool isUnderWay(const PlanSteps& list)
+{
+    return std::ranges::any_of(
+        list, [](const Step& step) { return isComplete(step.status) || step.status == Blocked; });
+}
+
 const Step* currentStep(const GeminiLiveTodoPlan& list)
 {
     auto current = std::ranges::find(list.tasks, list.activeTaskID, &Step::id);
@@ -451,8 +468,10 @@ std::optional<PlanItems> patchedSince(
     }
     // The plan may be renamed, and a planner words its title anew with each change of the steps.
     const auto title = planTitle(seen);
-    if (patch.titleText == title
-        || (!patch.steps.empty() && title && *title != normalizedPlanTitle({})))
+    const bool changesSingleSteps = !patch.updatedSteps.empty() || !patch.insertedSteps.empty()
+        || !patch.removedStepIDs.empty();
+    if (patch.titleText == title || changesSingleSteps
+        || (!patch.steps.empty() && isTelling(title)))
         patch.titleText = std::nullopt;
     PlanItems patched = patchedItems(items, patch, seen, now);
     for (Item& item : patched) {

@@ -37,6 +37,9 @@ PlanItems itemsOf(const PlanSteps& steps, const QString& planTitle, const QDateT
 std::ptrdiff_t knownSteps(const PlanItems& items, const PlanSteps& steps);
 // Whether at least half of them are.
 bool areStepsOf(const PlanItems& items, const PlanSteps& steps);
+PlanSteps openSteps(PlanSteps steps);
+// Whether somebody has worked on it. A new plan has no ticks.
+bool isUnderWay(const PlanSteps& list);
 // The step that a list says is next, or null.
 const GeminiLiveTodoTask* currentStep(const GeminiLiveTodoPlan& list);
 // Whether a list repeats the steps word for word and is behind the first one. Then it is no new
@@ -62,6 +65,8 @@ std::optional<PlanItems> patchedSince(const PlanItems& seen, const PlanItems& it
 bool finishesPlan(const QuillfernWorkingPlanPatch& patch);
 
 PlanItems withPlanTitle(PlanItems items, const QString& title);
+// Whether a title tells which plan is meant.
+bool isTelling(const std::optional<QString>& title);
 // The title that a plan has of its own.
 std::optional<QString> planTitle(const QuillfernProjectPlanItem& item);
 std::optional<QString> planTitle(const PlanItems& items);

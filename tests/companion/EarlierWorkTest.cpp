@@ -199,7 +199,9 @@ TEST_F(EarlierWorkTest, TheLastSixPlansAreTold)
     for (const char* title : {"Party", "Trip", "Song", "Video", "Blog", "Attic"})
         EXPECT_THAT(
             told(), HasSubstr(title + std::string(" first\n\n") + title + "\n1. [done] Ask"));
-    EXPECT_THAT(told(), Not(testing::AnyOf(HasSubstr("Garden"), HasSubstr("Disk"))));
+    EXPECT_THAT(told(),
+        AllOf(HasSubstr("only the titles: \"Garden\""),
+            Not(testing::AnyOf(HasSubstr("Garden first"), HasSubstr("Disk")))));
 
     // The talk may go on in each of them, and one that goes alike is known by its title.
     talk("Let us go on with the party");
@@ -223,7 +225,9 @@ TEST_F(EarlierWorkTest, OfTwoTripsTheOneThatIsNamedGoesOn)
             {"Graz trip", "Vienna trip", "Trip to Graz"},
             {"Vienna to Salzburg", "Salzburg to Vienna", "Vienna to Salzburg"},
             {"Vienna–Salzburg", "Salzburg–Vienna", "Vienna–Salzburg"},
-            {"Trip to Vienna", "Vienna trip", "Trip to Vienna"}}) {
+            {"Trip to Vienna", "Vienna trip", "Trip to Vienna"},
+            {"Website for Ann", "Website for Ben", "Ann's website"},
+            {"Website for Ann's bakery", "Website for Ben's garage", "Ann's bakery page"}}) {
         SCOPED_TRACE(title);
         companion().projects().deleteAllProjects();
         add(title, "Book Pack Leave");
@@ -271,8 +275,15 @@ TEST_F(EarlierWorkTest, APlanThatIsNamedIsTheOneThatChanges)
             {{"Flat", "Look* Visit Sign"}, {"Dad's birthday", "Invite* Cook"}}, "Dad's birthday"},
         {"the one at work", {{"plan", "Flat"}}, newPlan("Flat", "Look* Sign"),
             {{"Flat", "Look* Sign"}, {"Dad's birthday", "Invite* Bake"}}, "Flat"},
-        {"one that nobody knows", {{"plan", "Garden"}}, newPlan("Flat", "Look* Visit Sign Move"),
-            {{"Flat", "Look* Visit Sign Move"}, {"Dad's birthday", "Invite* Bake"}}, "Flat"},
+        {"another one, whatever the answer calls it", {{"plan", "Dad's birthday"}},
+            newPlan("Celebration", "Cook Dance"),
+            {{"Flat", "Look* Visit Sign"}, {"Dad's birthday", "Invite* Cook Dance"}},
+            "Dad's birthday"},
+        {"none, and the answer has the title of another one", {{"planAction", "add_steps"}},
+            newPlan("Birthday for dad", "Look* Visit Sign Bake"),
+            {{"Flat", "Look* Visit Sign"}, {"Dad's birthday", "Invite* Bake"},
+                {"Birthday for dad", "Look* Visit Sign Bake"}},
+            "Birthday for dad"},
         {"a new one", {{"plan", "Garden"}, {"planAction", "create"}}, newPlan("Garden", "Dig Sow"),
             {{"Flat", "Look* Visit Sign"}, {"Dad's birthday", "Invite* Bake"},
                 {"Garden", "Dig Sow"}},
@@ -299,6 +310,58 @@ TEST_F(EarlierWorkTest, APlanThatIsNamedIsTheOneThatChanges)
     }
 }
 
+TEST_F(EarlierWorkTest, APlanThatNobodyKnowsIsNotChanged)
+{
+    const auto call = [this](const QString& plan) {
+        return answerToolCall(LiveTool::DraftOrUpdatePlan,
+            {{"question", "A page for cake orders"}, {"plan", toJson(plan)}}, stage->model(),
+            stage->clock.now());
+    };
+    companion().projects().addProject({.title = "Printer does not print"},
+        itemsOf(planOf("", "Clean Print").tasks, "Repair the printer", stage->clock.now()));
+    const auto ann = add("Website for Ann's bakery", "Ask Build");
+    add("Kitchen");
+    resume(add("Website for Ben", "Ask Build"));
+    const Json answer = call("Website for Ann");
+    EXPECT_EQ(answer["status"], "unknown_plan");
+    EXPECT_EQ(answer["error"],
+        "No plan has this title, and nothing was changed. Call this again with one of these "
+        "titles, or with \"create\" as planAction for a new plan: \"Website for Ben\", \"Website "
+        "for Ann's bakery\", \"Repair the printer\".");
+    EXPECT_EQ(titleAtWork(), "Website for Ben");
+    companion().session().setLivePaused(true);
+    EXPECT_EQ(call("Website for Ann")["status"], "model_output_ignored");
+    companion().session().setLivePaused(false);
+    stage->run();
+    EXPECT_EQ(call("Website for Ann's bakery")["status"], "thinking_started");
+    EXPECT_TRUE(companion().memory().atWork.is(ann.projectID));
+}
+
+TEST_F(EarlierWorkTest, OfTwoListsOfOneNameTheOpenOneIsChanged)
+{
+    const auto open = add("Shopping list", "Milk Eggs");
+    add("Shopping list", "Rice* Beans*");
+    resume(add("Flat", "Look Sign"));
+    havePlanned(Json{{"question", "Bread, too"}, {"plan", "Shopping list"}},
+        newPlan({}, "Milk Eggs Bread"));
+    letAnswerIn();
+    EXPECT_TRUE(companion().memory().atWork.is(open.projectID));
+    EXPECT_EQ(shownSteps(), "Milk Eggs Bread");
+}
+
+TEST_F(EarlierWorkTest, OfTwoClientsInOneTalkTheOneWhoseStepsAreShownIsMeant)
+{
+    pressStart();
+    const QString ann = "Call-Ann Choose-a-theme Build-pages Send-bill-to-Ann";
+    for (const char* name : {"Ann", "Ben"})
+        drawUp(newPlan(name, QString(ann).replace("Ann", name)), PlanPurpose::New);
+    show("The website", QString(ann).replace("Call-Ann", "Call-Ann*"));
+    EXPECT_EQ(titleAtWork(), "Ann");
+    EXPECT_EQ(plansIn(stage->projects()),
+        (Plans{{"Ann", "Call-Ann* Choose-a-theme Build-pages Send-bill-to-Ann"},
+            {"Ben", QString(ann).replace("Ann", "Ben")}}));
+}
+
 TEST_F(EarlierWorkTest, IsGoneOnWithWhereItsPlanIsShown)
 {
     const struct {
@@ -321,6 +384,9 @@ TEST_F(EarlierWorkTest, IsGoneOnWithWhereItsPlanIsShown)
             "Ask* Cook Serve"},
         {"without its tick, under another title", "Ask* Cook Serve", "Ten guests",
             "Ask >Cook Serve", "Ask* Cook Serve"},
+        {"nothing is done, under a part of its title", "Ask Cook Serve", "Birthday",
+            "Ask Cook Serve", "Ask Cook Serve"},
+        {"such a title and another step", "Ask Cook Serve", "Birthday", "Ask Cook Wash", {}},
         {"all is done", "Ask* Cook*", "Birthday dinner", "Ask* Cook*", "Ask* Cook*"},
         {"with one more step", "Ask* Cook Serve", "Birthday dinner", "Ask* Cook Decorate Serve",
             "Ask* Cook Decorate Serve"},
@@ -486,15 +552,26 @@ TEST_F(EarlierWorkTest, AChallengeIsGoneOnWithInTheSameWay)
         QUrl("quillfern://challenges/vibe-code-launch-saas"));
     ASSERT_TRUE(stage->runUntil([&] { return !stage->shown().plan.planTasks.empty(); }));
     const auto challenge = *companion().memory().atWork.selection();
+    const auto asNew = *companion().memory().atWork.plan();
+    auto ticked = asNew;
+    ticked.tasks[0].status = GeminiLiveTodoTaskStatus::Done;
+    ticked.activeTaskID = ticked.tasks[1].id;
+    stage->model().onToolCall(GeminiLiveTodoPlanDirective{.plan = ticked});
+    stage->run(1s);
     const auto plan = *companion().memory().atWork.plan();
     companion().stopSession();
-    for (const bool isLastWork : {true, false}) {
-        SCOPED_TRACE(isLastWork);
-        if (!isLastWork) add("Blog", "Draft Publish");
+    enum Case { Last, LastWithoutItsTick, BesideABlog, BehindEightPlans };
+    for (const Case each : {Last, LastWithoutItsTick, BesideABlog, BehindEightPlans}) {
+        SCOPED_TRACE(each);
+        if (each == BesideABlog) add("Blog", "Draft Publish");
+        if (each == BehindEightPlans)
+            for (int number = 1; number <= 8; ++number)
+                add("Trip " + QString::number(number), "Book Pack");
         const auto count = stage->projects().projects().size();
         pressStart();
         talk("Let us go on with the challenge");
-        stage->model().onToolCall(GeminiLiveTodoPlanDirective{.plan = plan});
+        stage->model().onToolCall(
+            GeminiLiveTodoPlanDirective{.plan = each == LastWithoutItsTick ? asNew : plan});
         stage->run(1s);
         EXPECT_TRUE(companion().memory().atWork.is(challenge.projectID));
         EXPECT_EQ(companion().memory().atWork.plan(), plan);

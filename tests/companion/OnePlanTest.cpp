@@ -613,6 +613,10 @@ TEST_F(OnePlanTest, HasOneProjectHoweverItIsChangedOrShownAgain)
             {{"Website", "Build* Host*"}, {"Blog", "Choose Write"}}},
         {"the only tick was wrong", "Blog", "Draft* Publish",
             activeShown("Blog", "Draft Publish", 0), {{"Blog", "Draft Publish"}}},
+        {"one step of a finished one was not done", "Calls", "Dentist* Mum*",
+            activeShown("Calls", "Dentist", 0), {{"Calls", "Dentist Mum*"}}},
+        {"typed words drop a step", "Flat", "Look* Visit Sign",
+            drawn("Flat", "Look* Sign", std::nullopt), {{"Flat", "Look* Sign"}}},
         {"one of two ticks was wrong", "Blog", "Draft* Check* Publish",
             activeShown("Blog", "Draft* Check Publish", 1), {{"Blog", "Draft* Check Publish"}}},
         {"ticks are forgotten", "Blog", "Draft* Check* Publish",
@@ -701,7 +705,8 @@ TEST_F(OnePlanTest, TheNextClientsPlanIsAnotherWhereItIsAskedForAsNew)
     const QString tom = "Send-contract-to-Tom Write-bill-for-Tom";
     enum Way { New, Change, Started };
     for (const auto& [way, steps, projects] : std::vector<std::tuple<Way, QString, int>>{
-             {New, tom, 2}, {Started, tom, 2}, {Change, tom, 1}, {New, ann, 1}, {Started, ann, 1},
+             {New, tom, 2}, {New, "Send-contract-to-Tom* Write-bill-for-Tom", 2}, {Started, tom, 2},
+             {Change, tom, 1}, {New, ann, 1}, {Started, ann, 1},
              {New, "send-the-contract-to-Ann Write-bill-for-Ann", 1}}) {
         SCOPED_TRACE(testing::Message() << way << ' ' << projects);
         companion().projects().deleteAllProjects();

@@ -136,6 +136,8 @@ TEST(LooseComparison, KnowsAStepAgain)
     for (const Case& c : {Case{{"2", "Open a terminal"}, {"2", "Choose the subject"}, false},
              {{"open-a-terminal", "Open a terminal"}, {"open-a-terminal", "打開終端機"}, true},
              {{"a", "開始"}, {"b", "開始"}, true}, {{"a", "開始"}, {"b", "結束"}, false},
+             {{"a", "訂機票"}, {"b", "預訂機票"}, true},
+             {{"a", "訂機票"}, {"b", "訂火車票"}, false}, {{"a", "訂票"}, {"b", "預訂車票"}, false},
              {{"a", "Write the first post"}, {"b", "write your first blog post"}, true},
              {{"a", "Write the first post"}, {"b", "Write the script"}, false},
              {{"a", "Publish"}, {"b", "Publish the blog"}, true},

@@ -449,6 +449,10 @@ TEST(PlanSteps, ALatePatchUndoesNothingThatHappenedSince)
     const PlanItems piano = withPlanTitle(planOf(2), "Learn the piano");
     const Patch reworded{.titleText = "Piano for beginners", .steps = {{"1", "Step 1"}}};
     EXPECT_EQ(planTitle(*patchedSince(piano, piano, reworded, at(90))), "Learn the piano");
+    const Patch added{.titleText = "Shopping list", .insertedSteps = {{{"3", "Buy milk"}}}};
+    EXPECT_EQ(planTitle(*patchedSince(piano, piano, added, at(90))), "Learn the piano");
+    const Patch renamed{.titleText = "Learn the organ"};
+    EXPECT_EQ(planTitle(*patchedSince(piano, piano, renamed, at(90))), "Learn the organ");
 }
 
 TEST(PlanSteps, RandomChanges)

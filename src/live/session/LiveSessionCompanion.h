@@ -20,6 +20,11 @@ public:
     // Those of the project at work.
     virtual SessionInstructions instructions() const = 0;
 
+    // What the model is told where it wants to change a plan that nobody knows.
+    virtual std::optional<QString> objectionTo(const GeminiLiveDeepThinkingRequest&) const
+    {
+        return std::nullopt;
+    }
     // False when the work can't be done now: the model learns so.
     virtual bool begin(const GeminiLiveDeepScreenAnalysisRequest& request) = 0;
     virtual bool begin(const GeminiLiveDeepThinkingRequest& request) = 0;

@@ -23,6 +23,10 @@ public:
         return m_companion.workingContextText();
     }
     SessionInstructions instructions() const override { return m_companion.instructions(); }
+    std::optional<QString> objectionTo(const GeminiLiveDeepThinkingRequest& request) const override
+    {
+        return m_companion.objectionTo(request);
+    }
     bool begin(const GeminiLiveDeepScreenAnalysisRequest& request) override
     {
         return m_companion.begin(request);

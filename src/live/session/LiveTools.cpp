@@ -114,8 +114,12 @@ Json LiveTools::take(const GeminiLiveDeepScreenAnalysisRequest& request)
 
 Json LiveTools::take(const GeminiLiveDeepThinkingRequest& request)
 {
-    const auto refusal =
-        m_work.deepThinking.request(request.id, true, [&] { return m_companion.begin(request); });
+    std::optional<QString> objection;
+    auto refusal = m_work.deepThinking.request(request.id, true, [&] {
+        objection = m_companion.objectionTo(request);
+        return !objection && m_companion.begin(request);
+    });
+    if (objection) refusal = {"unknown_plan", *objection};
     if (!refusal && request.intent == GeminiLiveDeepThinkingIntent::Plan
         && request.planPurpose != PlanPurpose::Change)
         m_newPlanRequest = request.id;

@@ -53,13 +53,15 @@ std::optional<GeminiLiveDeepThinkingRequest> GeminiLiveDeepThinkingRequest::from
         normalizedSingleLineText(textValue(arguments, {"question", "goal", "prompt"}), 1200);
     if (!question) return std::nullopt;
 
+    const auto purpose = purposeFromArguments(arguments);
     const QString background = normalizedMultiLineText(
         textValue(arguments, {"background", "context"}).value_or(QString()), 1200);
     return GeminiLiveDeepThinkingRequest{.id = QUuid::createUuid(),
         .questionText = *question,
         .backgroundText = background.isEmpty() ? std::nullopt : std::optional(background),
         .intent = intent ? *intent : intentFromArguments(arguments),
-        .planPurpose = purposeFromArguments(arguments),
-        .planTitle = planTitleFromArguments(arguments),
+        .planPurpose = purpose,
+        .planTitle =
+            purpose == PlanPurpose::Change ? planTitleFromArguments(arguments) : std::nullopt,
         .sourceToolName = normalizedSingleLineText(sourceToolName, 80).value_or(QString())};
 }

@@ -25,7 +25,7 @@ struct GeminiLiveDeepThinkingRequest {
     std::optional<QString> backgroundText;
     GeminiLiveDeepThinkingIntent intent = GeminiLiveDeepThinkingIntent::Answer;
     std::optional<PlanPurpose> planPurpose; // none where the model doesn't say
-    std::optional<QString> planTitle; // of another plan than the one that the user sees
+    std::optional<QString> planTitle; // of the plan to change, where the model names it
     QString sourceToolName; // the tool that the model called
 
     // The intent comes from the arguments unless it is given. None without a question.

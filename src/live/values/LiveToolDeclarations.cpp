@@ -214,7 +214,7 @@ constexpr auto declarations = R"json(
                 },
                 "plan": {
                     "type": "string",
-                    "description": "Only to change another plan than the one that the user sees: its title, word for word."
+                    "description": "The title of the plan to change, word for word. Leave it out for a new plan."
                 },
                 "background": {
                     "type": "string",

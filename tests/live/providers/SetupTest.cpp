@@ -82,7 +82,7 @@ TEST(LiveTexts, StayToTheLetter)
             .workflowID = workflow,
             .activityDetectionMode = handsFree})["session"]["instructions"]);
     EXPECT_EQ(digest(openAIText.toUtf8()), "8a956e51914bbb4e8159482b240ac6b6ff967620");
-    EXPECT_EQ(digest(jsonText(functionDeclarations())), "3acd1ceafee2492883608da5fdc917d07f0cd92a");
+    EXPECT_EQ(digest(jsonText(functionDeclarations())), "40793b40ea8851782f0aa0b4467d0a20ab045e57");
 }
 
 TEST(LiveToolDeclarations, DeclareEveryTool)

@@ -245,9 +245,9 @@ TEST(DeepThinking, MeansAChangeWhereItNamesAPlan)
              {{{"plan", "Trip to Vienna"}}, PlanPurpose::Change}, {{{"plan", " "}}, std::nullopt},
              {{{"plan", "Trip to Vienna"}, {"planAction", "create"}}, PlanPurpose::New}}) {
         arguments["question"] = "Q";
-        EXPECT_EQ(
-            GeminiLiveDeepThinkingRequest::fromArguments(arguments, {}, "t")->planPurpose, purpose)
-            << arguments;
+        const auto request = *GeminiLiveDeepThinkingRequest::fromArguments(arguments, {}, "t");
+        EXPECT_EQ(request.planPurpose, purpose) << arguments;
+        EXPECT_EQ(request.planTitle.has_value(), purpose == PlanPurpose::Change) << arguments;
     }
 }
 
