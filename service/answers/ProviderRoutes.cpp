@@ -207,7 +207,7 @@ const std::vector<ProviderRoute>& routes()
         {.path = "context-turn",
             .required = {"prompt"},
             .instructions =
-                R"(You answer a question about the screen of a person who works with Quillfern, a desktop companion. You see a picture of the screen, without Quillfern's own windows and those that the person hides. The message is a request as JSON: the question ("prompt") and what is known of the work ("working_context", with the plan that is followed).
+                R"(You answer a question about the screen of a person who works with Quillfern, a desktop companion. You see a picture of the screen, without Quillfern's own windows and those that the person hides. The message is a request as JSON: the question ("prompt") and what is known of the work ("working_context", with the plan that is followed and the last questions with their answers).
 The plan is one of several that the person may have. What is meant for another one changes nothing here: leave "context_patch" and "plan_patch" null, and say that they can tell it in a session, or choose that plan under Projects and type it again.
 Answer from what the picture shows and say so when it doesn't show enough. Never invent hidden state. "answer_text" is one concise answer or next action of less than 420 characters that can be spoken and names which of several things it means; "detail_text" is the full answer with exact labels and error texts.
 "context_patch" holds what is worth remembering of this turn, or is null. "plan_patch" is null unless the question or the screen shows that the plan has changed: "update" with "updated_steps" for finished steps and the next active one, "replace" with "steps" for a new plan that was asked for, "complete" after the last step, "clear" to hide the plan, which stays under Projects. Keep the ids of known steps.)",
@@ -276,10 +276,11 @@ Answer from what the picture shows and say so when it doesn't show enough. Never
         {.path = "project-intake",
             .instructions =
                 R"(You find out in a short conversation what a person wants to make, so that it can be planned. The message is a request as JSON: the conversation so far ("turns") and what is known ("slots").
-Put what the last answer tells into "updated_slots", with what was known before. Then ask for the most important thing that is missing, one question at a time, four at most, with two or three short answers to pick from in "suggested_chips": "title" names it in a few words, "text" is what the person would say. As soon as goal and starting point are clear, set "ready", fill in "resolved_project", anew whenever the person wants something else, and say in "assistant_message" that it can be planned now. With "stretch_opt_in", add one bolder requirement.)",
+Put what the last answer tells into "updated_slots", with what was known before; "result_kind" there is "challenge" where the person wants a challenge of some weeks, else null. Then ask for the most important thing that is missing, one question at a time, four at most, with two or three short answers to pick from in "suggested_chips": "title" names it in a few words, "text" is what the person would say. As soon as goal and starting point are clear, set "ready", fill in "resolved_project", and say in "assistant_message" that it can be planned now. From then on give "resolved_project" anew in each answer: its "requirements" are all that the person wants by then, also what they said early on. With "stretch_opt_in", add one bolder requirement.)",
             .schema = object({{"updated_slots",
                                   object({{"goal", orNull(text)}, {"starting_point", orNull(text)},
-                                      {"time", orNull(text)}, {"constraints", orNull(text)}})},
+                                      {"time", orNull(text)}, {"constraints", orNull(text)},
+                                      {"result_kind", orNull(oneOf({"challenge"}))}})},
                 {"resolved_project",
                     orNull(object(
                         {{"title", text}, {"summary", text}, {"requirements", listOf(text)}}))},

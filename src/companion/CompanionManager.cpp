@@ -228,11 +228,12 @@ Task<GeminiLiveSessionSummary> CompanionManager::summarize(
         request.currentWorkflowMemoryText += "\n\nWhat is known of the user, as \"[kind] key: "
                                              "value\". A fact that changes keeps its key.\n"
             + *facts;
-    if (const QString words = m_recorder.unsummedWords(); !words.isEmpty())
+    if (const QString notes = m_recorder.unsummedNotes(); !notes.isEmpty())
         request.currentWorkflowMemoryText +=
-            "\n\nWhat the user said in earlier talks that were not summed up. What they decided and "
-            "told of themselves there belongs into this summary, too.\n"
-            + words;
+            "\n\nWhat the user said in earlier talks that were not summed up, and what was noted of "
+            "what they typed. What they decided and told of themselves there belongs into this "
+            "summary, too.\n"
+            + notes;
     const auto ask = [this, request, stop](std::optional<QString> token) {
         return m_summaries.summarize(request, token, stop);
     };

@@ -156,6 +156,14 @@ void CompanionProjects::setInstructions(QUuid projectID, const SessionInstructio
         [&](const ProjectContext& context) { return withInstructions(context, instructions); });
 }
 
+void CompanionProjects::keepDecisions(QUuid projectID, const QStringList& decisions)
+{
+    if (decisions.isEmpty()) return;
+    const QDate today = m_services.clock.now().toLocalTime().date();
+    changeContext(projectID,
+        [&](const ProjectContext& context) { return withDecisions(context, decisions, today); });
+}
+
 void CompanionProjects::changeContext(
     QUuid projectID, const std::function<ProjectContext(const ProjectContext&)>& change)
 {
@@ -181,7 +189,7 @@ CompanionProjects::Landing CompanionProjects::applyTurn(const WorkPlace& asked, 
         landing.place ? std::optional(formatUuid(landing.place->projectID)) : std::nullopt);
     if (!landing.place || news.summaryText.value_or(QString()).trimmed().isEmpty()) return landing;
     changeContext(landing.place->projectID, [&](const ProjectContext& context) {
-        return withWorkingSummary(context, *news.summaryText);
+        return withNotedSummary(context, *news.summaryText);
     });
     return landing;
 }

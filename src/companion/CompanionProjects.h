@@ -41,6 +41,7 @@ public:
     std::optional<Selection> placeForWork(const QString& title);
     // Replaces those of the project at work.
     void instruct(const QString& text);
+    void keepDecisions(QUuid projectID, const QStringList& decisions);
     void setInstructions(QUuid projectID, const SessionInstructions& instructions);
 
     // A question with its answer, and what the backend made of them

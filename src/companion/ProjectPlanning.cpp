@@ -64,19 +64,23 @@ void ProjectPlanning::endRefusedSignIn(const std::exception& error)
 }
 
 std::optional<ProjectPlanAppliedSummary> ProjectPlanning::applyProjectPlanResult(
-    const ProjectPlanResult& result, const QString& goal, const WorkPlace& asked)
+    const ProjectPlanResult& result, const QString& goal, const WorkPlace& asked,
+    const QStringList& wishes)
 {
-    return std::visit(
-        [&](const auto& value) -> Summary {
+    const auto applied = std::visit(
+        [&](const auto& value) -> Application {
             if constexpr (requires { apply(value, goal, asked); })
                 return apply(value, goal, asked);
             else
                 return std::nullopt;
         },
         result);
+    if (!applied) return std::nullopt;
+    m_projects.keepDecisions(applied->projectID, wishes);
+    return applied->summary;
 }
 
-ProjectPlanning::Summary ProjectPlanning::apply(
+ProjectPlanning::Application ProjectPlanning::apply(
     const ProjectPlanWorkingPlan& result, const QString& goal, const WorkPlace& asked)
 {
     return applyPlan(Kind::Plan, result,
@@ -86,7 +90,7 @@ ProjectPlanning::Summary ProjectPlanning::apply(
         goal, asked);
 }
 
-ProjectPlanning::Summary ProjectPlanning::apply(
+ProjectPlanning::Application ProjectPlanning::apply(
     const ProjectPlanGuidedProject& result, const QString& goal, const WorkPlace& asked)
 {
     SessionInstructionTemplate guide;
@@ -109,7 +113,7 @@ ProjectPlanning::Summary ProjectPlanning::apply(
 }
 
 template <typename Result>
-ProjectPlanning::Summary ProjectPlanning::applyPlan(Kind kind, const Result& result,
+ProjectPlanning::Application ProjectPlanning::applyPlan(Kind kind, const Result& result,
     QuillfernProjectDetails details, const QString& goal, const WorkPlace& asked)
 {
     details.context.merge(verificationContext(result.verification));
@@ -121,11 +125,12 @@ ProjectPlanning::Summary ProjectPlanning::applyPlan(Kind kind, const Result& res
         localizedFormat("Created a project plan with %d steps.", {QString::number(stepCount)});
     m_projects.applyTurn({.selection = place},
         {goal, answer, verifiedContextPatch(result.contextPatch, result.verification)});
-    return {{kind, m_services.memory.projects.project(place.projectID)->title, stepCount,
-        result.verification}};
+    return {{place.projectID,
+        {kind, m_services.memory.projects.project(place.projectID)->title, stepCount,
+            result.verification}}};
 }
 
-ProjectPlanning::Summary ProjectPlanning::apply(
+ProjectPlanning::Application ProjectPlanning::apply(
     const ProjectPlanChallenge& result, const QString&, const WorkPlace& asked)
 {
     const QDateTime now = m_services.clock.now();
@@ -135,8 +140,9 @@ ProjectPlanning::Summary ProjectPlanning::apply(
     challenge.createdAt = challenge.updatedAt = now;
     const auto place = m_challenges.start(challenge, verificationContext(result.verification));
     if (!goOnIn(place, asked)) m_projects.takeUpChallenge(); // the talk's own
-    return {{Kind::Challenge, m_services.memory.projects.project(place.projectID)->title,
-        int(challenge.milestones.size()), result.verification}};
+    return {{place.projectID,
+        {Kind::Challenge, m_services.memory.projects.project(place.projectID)->title,
+            int(challenge.milestones.size()), result.verification}}};
 }
 
 bool ProjectPlanning::goOnIn(const QuillfernProjectSelection& place, const WorkPlace& asked)

@@ -31,22 +31,28 @@ public:
     void endRefusedSignIn(const std::exception& error);
 
     // None for an answer, for questions, and for a guided project that can't be used. The new
-    // project takes over the talk in which it was asked for, and none that has begun since.
-    std::optional<ProjectPlanAppliedSummary> applyProjectPlanResult(
-        const ProjectPlanResult& result, const QString& goal, const WorkPlace& asked);
+    // project takes over the talk in which it was asked for, and none that has begun since. What
+    // the user wants of it are its first decisions.
+    std::optional<ProjectPlanAppliedSummary> applyProjectPlanResult(const ProjectPlanResult& result,
+        const QString& goal, const WorkPlace& asked, const QStringList& wishes = {});
 
     void forgetUser() { std::exchange(m_accountEnd, {}).request_stop(); }
 
 private:
-    using Summary = std::optional<ProjectPlanAppliedSummary>;
+    struct Applied {
+        QUuid projectID;
+        ProjectPlanAppliedSummary summary;
+    };
+    using Application = std::optional<Applied>;
 
-    Summary apply(
+    Application apply(
         const ProjectPlanWorkingPlan& result, const QString& goal, const WorkPlace& asked);
-    Summary apply(
+    Application apply(
         const ProjectPlanGuidedProject& result, const QString& goal, const WorkPlace& asked);
-    Summary apply(const ProjectPlanChallenge& result, const QString& goal, const WorkPlace& asked);
+    Application apply(
+        const ProjectPlanChallenge& result, const QString& goal, const WorkPlace& asked);
     template <typename Result>
-    Summary applyPlan(ProjectPlanAppliedSummary::Kind kind, const Result& result,
+    Application applyPlan(ProjectPlanAppliedSummary::Kind kind, const Result& result,
         QuillfernProjectDetails details, const QString& goal, const WorkPlace& asked);
     bool goOnIn(const QuillfernProjectSelection& place, const WorkPlace& asked);
 

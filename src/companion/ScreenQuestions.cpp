@@ -70,11 +70,12 @@ void ScreenQuestions::askScreenQuestion(const QString& text)
         {.questionText = question,
             .answerText = localized("Taking a closer look at the current screen."),
             .isLoading = true});
+    const Thread thread = assignThread(question);
     const Run asked{.promptText = question,
         .questionText = question,
-        .thread = assignThread(question),
+        .thread = thread,
         .place = m_services.memory.atWork.place(),
-        .context = m_services.memory.workingContext.currentSnapshot()};
+        .context = contextOf(thread.id)};
     m_question.start([this, asked](std::stop_token stop) { return run(asked, stop); });
 }
 
@@ -92,11 +93,12 @@ void ScreenQuestions::handleDeepScreenAnalysisRequest(
         });
         return;
     }
+    const Thread thread = assignThread(request.questionText);
     const Run reading{.promptText = request.analysisPromptText(),
         .questionText = request.questionText,
-        .thread = assignThread(request.questionText),
+        .thread = thread,
         .place = m_services.memory.atWork.place(),
-        .context = m_services.memory.workingContext.currentSnapshot(),
+        .context = contextOf(thread.id),
         .usesResponsiveProfile = geminiLiveDeepScreenAnalysisUsesResponsiveProfile(),
         .liveRequestID = request.id};
     m_services.bar.showDeepThinkingProgress(progressKind, Phase::Understanding);
@@ -127,20 +129,23 @@ void ScreenQuestions::startScreenQuestionThread()
     m_question.cancel();
     if (isLoading(m_services.state.screenAnalysisState())) forgetAnswer();
 
-    QuillfernProjectStore& projects = m_services.memory.projects;
-    const bool hadProject = !projects.activeProjects().empty();
+    const bool hadProject = !m_services.memory.projects.activeProjects().empty();
     const QString title = localized("Quick Questions");
     auto place = m_projects.placeForWork(title);
-    if (place && hadProject) {
-        place->sessionID =
-            projects.createSession(place->projectID, title, m_services.clock.now())->id;
-        m_services.storage.syncProjectCreation(*place);
-    }
+    if (place && hadProject) beginSession(*place, title);
     if (place)
         m_services.memory.screenQuestions.selectThread(place->sessionID, title);
     else
         m_services.memory.screenQuestions.selectThread(std::nullopt, std::nullopt);
     m_services.bar.change(clearScreenQuestionAnswerPreview);
+}
+
+void ScreenQuestions::beginSession(QuillfernProjectSelection& place, const QString& title)
+{
+    place.sessionID =
+        m_services.memory.projects.createSession(place.projectID, title, m_services.clock.now())
+            ->id;
+    m_services.storage.syncProjectCreation(place);
 }
 
 void ScreenQuestions::continueScreenQuestionThread(QUuid threadID)
@@ -180,13 +185,8 @@ ScreenQuestions::Thread ScreenQuestions::assignThread(const QString& question)
     const auto planTitle = workingPlanThreadTitle();
     const auto titleOfQuestion = ScreenQuestionHistoryEntry::threadTitle({}, question);
     const auto place = m_services.memory.atWork.selection();
-    const auto sessionWithID = [&](QUuid id) -> std::optional<QuillfernProjectSession> {
-        const auto& sessions = m_services.memory.projects.sessions();
-        const auto found = std::ranges::find(sessions, id, &QuillfernProjectSession::id);
-        return found == sessions.end() ? std::nullopt : std::optional(*found);
-    };
     const auto isElsewhere = [&](QUuid threadID) {
-        const auto session = sessionWithID(threadID);
+        const auto session = sessionOf(threadID);
         return session && place && session->projectID != place->projectID;
     };
 
@@ -200,7 +200,7 @@ ScreenQuestions::Thread ScreenQuestions::assignThread(const QString& question)
                 std::ranges::find(groups, *active, &ScreenQuestionHistoryThreadGroup::id);
             return {*active, group == groups.end() ? titleOfQuestion : group->titleText};
         }
-        if (const auto session = place ? sessionWithID(place->sessionID) : std::nullopt)
+        if (const auto session = place ? sessionOf(place->sessionID) : std::nullopt)
             return {session->id, session->title};
         if (!groups.empty()
             && groups.front().latestAskedAt().addDuration(45min) >= m_services.clock.now())
@@ -212,20 +212,68 @@ ScreenQuestions::Thread ScreenQuestions::assignThread(const QString& question)
     return thread;
 }
 
+std::optional<QuillfernProjectSession> ScreenQuestions::sessionOf(QUuid threadID) const
+{
+    const auto& sessions = m_services.memory.projects.sessions();
+    const auto found = std::ranges::find(sessions, threadID, &QuillfernProjectSession::id);
+    return found == sessions.end() ? std::nullopt : std::optional(*found);
+}
+
+// "And the second one?" is about an answer of which the working context knows only the beginning.
+QuillfernWorkingContextSnapshot ScreenQuestions::contextOf(QUuid threadID) const
+{
+    using Event = QuillfernWorkingContextEvent;
+    using enum QuillfernWorkingContextEventKind;
+    auto context = m_services.memory.workingContext.currentSnapshot();
+    if (!sessionOf(threadID)) return context; // its project was deleted
+    auto& events = context.recentEvents;
+    std::vector<Event> wholeEvents;
+    int questionCount = 5;
+    qsizetype room = 12000; // characters
+    for (const auto& entry : m_services.memory.screenQuestions.entries()) { // newest first
+        if (entry.workThreadID != threadID) continue;
+        if (questionCount-- == 0 || room <= 0) break;
+        const QString detail = entry.hasSeparateDetail() ? "\n\n" + entry.detailText : QString();
+        const Event question{newUuidText(), UserQuestion, entry.questionText, entry.askedAt};
+        const Event answer{newUuidText(), AssistantAnswer,
+            firstCharacters(entry.answerText + detail, room), entry.askedAt};
+        room -= characterCount(question.text + answer.text);
+        const auto known = std::ranges::find(
+            events, normalizedSingleLineText(entry.questionText, 700), &Event::text);
+        if (known != events.end()) // its answer comes next
+            events.erase(known, known + std::min<std::ptrdiff_t>(2, events.end() - known));
+        wholeEvents.insert(wholeEvents.end(), {question, answer});
+    }
+    events.insert(events.end(), wholeEvents.begin(), wholeEvents.end());
+    std::ranges::stable_sort(events, {}, &Event::createdAt);
+    return context;
+}
+
 std::optional<QString> ScreenQuestions::workingPlanThreadTitle() const
 {
     const auto& plan = m_services.memory.atWork.plan();
     return plan ? normalizedSingleLineText(plan->titleText, 80) : std::nullopt;
 }
 
-// The answer may have given the plan another title.
-ScreenQuestions::Thread ScreenQuestions::refreshed(Thread thread)
+// The answer may have given the plan another title. A new plan begins its own thread, and so does a
+// new project.
+ScreenQuestions::Thread ScreenQuestions::refreshed(
+    const Run& run, std::optional<QuillfernProjectSelection>& place)
 {
+    ScreenQuestionHistory& history = m_services.memory.screenQuestions;
+    Thread thread = run.thread;
     if (m_services.state.activeScreenQuestionThreadID() != thread.id) return thread;
-    if (const auto title = workingPlanThreadTitle()) {
-        thread.titleText = *title;
-        m_services.memory.screenQuestions.selectThread(thread.id, *title);
-    }
+    const auto title = workingPlanThreadTitle();
+    const auto& asked = run.place.selection;
+    const bool isNewProject = place && (!asked || asked->projectID != place->projectID);
+    const bool isNewPlan = place && title && run.place.plan.empty();
+    const bool hasQuestions =
+        std::ranges::count(history.entries(), thread.id, &ScreenQuestionHistoryEntry::workThreadID);
+    if (isNewPlan && !isNewProject && hasQuestions && !m_services.memory.atWork.isInSession())
+        beginSession(*place, *title);
+    if (isNewPlan || isNewProject) thread.id = place->sessionID;
+    thread.titleText = title.value_or(thread.titleText);
+    history.selectThread(thread.id, thread.titleText);
     return thread;
 }
 
@@ -293,7 +341,7 @@ void ScreenQuestions::finish(const Run& run, const GeminiContextTurnResult& resu
             {"trigger", toJson(triggerOf(requestID))}});
 
     const bool hasStayed = m_projects.isStillAt(run.place);
-    const auto [place, hasChangedPlan, hadNoRoom] = m_projects.applyTurn(run.place,
+    auto [place, hasChangedPlan, hadNoRoom] = m_projects.applyTurn(run.place,
         {.question = run.questionText,
             .answer = answer.answerText,
             .contextPatch = result.contextPatch,
@@ -303,7 +351,7 @@ void ScreenQuestions::finish(const Run& run, const GeminiContextTurnResult& resu
     if (hadNoRoom) answer.answerText = noRoomText();
     if (!requestID) m_services.state.screenAnalysisState.set(answer);
     const bool isAtWork = hasStayed || (place && m_services.memory.atWork.is(place->projectID));
-    const Thread thread = isAtWork ? refreshed(run.thread) : run.thread;
+    const Thread thread = isAtWork ? refreshed(run, place) : run.thread;
     const ScreenQuestionHistoryEntry entry{.id = QUuid::createUuid(),
         .workThreadID = thread.id,
         .workThreadTitle =

@@ -45,8 +45,11 @@ private:
     };
 
     Thread assignThread(const QString& question);
+    std::optional<QuillfernProjectSession> sessionOf(QUuid threadID) const;
+    QuillfernWorkingContextSnapshot contextOf(QUuid threadID) const;
     std::optional<QString> workingPlanThreadTitle() const;
-    Thread refreshed(Thread thread);
+    Thread refreshed(const Run& run, std::optional<QuillfernProjectSelection>& place);
+    void beginSession(QuillfernProjectSelection& place, const QString& title);
 
     Task<> run(Run run, std::stop_token stop);
     Task<GeminiContextTurnResult> ask(Run run, std::stop_token stop);

@@ -155,15 +155,15 @@ std::vector<QuillfernProjectMessage> SessionRecorder::unsavedAnswers() const
     return {answers.begin(), answers.end()};
 }
 
-QString SessionRecorder::unsummedWords() const
+QString SessionRecorder::unsummedNotes() const
 {
-    QStringList words;
+    QStringList notes;
     for (const Part& part : m_parts)
         if (const auto project = m_services.memory.projects.project(part.place.projectID);
-            project && !::unsummedWords(*project).isEmpty())
-            words += project->title + ": " + ::unsummedWords(*project);
-    words.removeDuplicates(); // of a project that it came back to
-    return words.join('\n');
+            project && !::unsummedNotes(*project).isEmpty())
+            notes += project->title + ": " + ::unsummedNotes(*project);
+    notes.removeDuplicates(); // of a project that it came back to
+    return notes.join('\n');
 }
 
 void SessionRecorder::beginProjectLiveRun(

@@ -33,8 +33,8 @@ public:
     // Those of the project at work, which isn't told of them before the end of the talk.
     std::vector<QuillfernProjectMessage> unsavedAnswers() const;
 
-    // What the user said in earlier talks in the projects of this one, for whoever sums it up.
-    QString unsummedWords() const;
+    // What is known of the projects of this talk since their last summary, for whoever sums it up.
+    QString unsummedNotes() const;
 
     // Gives a project and its session their first names.
     void nameIfUntitled(

@@ -111,8 +111,8 @@ ProjectPlanIntakeBridgeResult StartProjectPanelManager::apply(
             return localized("I couldn’t finish the plan after that clarification.");
         return clarification->questions;
     }
-    const auto summary =
-        m_services.companion.planning().applyProjectPlanResult(result, goal.goal, asked);
+    const auto summary = m_services.companion.planning().applyProjectPlanResult(
+        result, goal.goal, asked, goal.constraints.split('\n', Qt::SkipEmptyParts));
     if (!summary) return localized("I couldn’t apply the generated plan.");
     return *summary;
 }

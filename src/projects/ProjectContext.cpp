@@ -12,6 +12,7 @@ const QString workflowKey = "session_workflow_id";
 const QString launchKey = "launch_id";
 const QString summaryKey = "working_summary";
 const QString unsummedKey = "said_since_summary";
+const QString notedKey = "noted_since_summary"; // the working summary was
 const QString decisionsKey = "decisions"; // one a line after its day, the newest first
 
 const char welcome[] =
@@ -116,6 +117,12 @@ ProjectContext withWorkingSummary(ProjectContext context, const QString& summary
     return normalizedContext(context);
 }
 
+ProjectContext withNotedSummary(ProjectContext context, const QString& summary)
+{
+    context[notedKey] = "true";
+    return withWorkingSummary(std::move(context), summary);
+}
+
 QString unsummedWords(const QuillfernProject& project)
 {
     return valueOf(project.context, unsummedKey).value_or(QString());
@@ -133,7 +140,17 @@ ProjectContext withUnsummedWords(ProjectContext context, const QString& words, c
 ProjectContext withoutUnsummedWords(ProjectContext context)
 {
     context.erase(unsummedKey);
+    context.erase(notedKey);
     return context;
+}
+
+QString unsummedNotes(const QuillfernProject& project)
+{
+    QStringList notes{unsummedWords(project)};
+    if (project.context.contains(notedKey))
+        notes += valueOf(project.context, summaryKey).value_or(QString());
+    notes.removeAll(QString());
+    return notes.join(" — ");
 }
 
 ProjectContext withDecisions(ProjectContext context, const QStringList& decisions, const QDate& day)
@@ -162,7 +179,7 @@ ProjectContext replacedContext(const ProjectContext& old, const ProjectContext& 
     ProjectContext context = normalizedContext(replacement);
     const bool bringsInstructions = context.contains(instructionsKey);
     for (const auto& [key, value] : old)
-        if (key == summaryKey || key == unsummedKey || key == decisionsKey
+        if (key == summaryKey || key == unsummedKey || key == notedKey || key == decisionsKey
             || (!bringsInstructions && (key == instructionsKey || key == workflowKey)))
             context.try_emplace(key, value);
     return context;

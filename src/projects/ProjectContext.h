@@ -25,11 +25,15 @@ ProjectContext withoutWelcome(ProjectContext context);
 // With what was decided before, for which a long summary is cut, though not by more than half.
 QString workingSummary(const QuillfernProject& project, qsizetype length = 2000);
 ProjectContext withWorkingSummary(ProjectContext context, const QString& summary);
+// The same where it doesn't come from the summary of a talk.
+ProjectContext withNotedSummary(ProjectContext context, const QString& summary);
 // What was said in talks without a summary stands before the last one, in one paragraph, until the
 // next summary of a talk has read it.
 QString unsummedWords(const QuillfernProject& project);
 ProjectContext withUnsummedWords(ProjectContext context, const QString& words, const QDate& day);
 ProjectContext withoutUnsummedWords(ProjectContext context);
+// With what was noted since that summary, for whoever writes the next one.
+QString unsummedNotes(const QuillfernProject& project);
 // Decisions hold longer than the rest of a summary.
 ProjectContext withDecisions(
     ProjectContext context, const QStringList& decisions, const QDate& day);

@@ -310,7 +310,11 @@ void QuillfernProjectStore::completeMessages(std::vector<QuillfernProjectMessage
         message.projectID = place.projectID;
         message.sessionID = place.sessionID;
         message.text = firstCharacters(message.text.trimmed(), 16000);
+        const QString detail = message.metadata["detail"];
         message.metadata = normalizedMetadata(message.metadata);
+        // A long answer is kept whole, as a text is.
+        if (message.metadata.contains("detail"))
+            message.metadata["detail"] = firstCharacters(detail.trimmed(), 16000);
         message.sequence = sequence++;
         message.createdAt = message.updatedAt = time;
     }

@@ -387,10 +387,17 @@ TEST_F(ProjectPanelsTest, APlanIsAppliedOnlyWhileItsPanelIsOpen)
         "clarify");
     EXPECT_TRUE(stage->projects().projects().empty());
 
-    const Json applied = ask(host, "generatePlan", goal);
-    EXPECT_EQ(applied["kind"], "applied");
-    EXPECT_EQ(applied["appliedKind"], "guided_project");
-    EXPECT_EQ(applied["title"], toJson(stage->projects().selectedProject()->title));
+    for (const char* kind : {"guided_project", "challenge"}) {
+        Json request = goal;
+        request.update({{"resultKind", kind}, {"constraints", "No nuts\nIn May"}});
+        const Json applied = ask(host, "generatePlan", request);
+        EXPECT_EQ(applied["kind"], "applied");
+        EXPECT_EQ(applied["appliedKind"], kind);
+        const auto project = *stage->projects().selectedProject();
+        EXPECT_EQ(applied["title"], toJson(project.title));
+        const QString day = stage->clock.now().toLocalTime().date().toString(Qt::ISODate);
+        EXPECT_TRUE(workingSummary(project).contains(day + ": No nuts; " + day + ": In May"));
+    }
 
     post(host, "generatePlan", goal);
     evaluate(host, "phases = []");

@@ -49,6 +49,8 @@ test("the planner always gets a goal and a starting point", () => {
     assert.equal(request.goal, "Photo site");
     assert.equal(request.background, "For friends\nA site for my photos");
     assert.equal(request.constraints, "Fast\nFree");
+    const slots = { ...asked.slots, result_kind: "challenge" };
+    assert.equal(planRequest({ ...asked, slots }).resultKind, "challenge");
     const { background } = planRequest({ ...asked, project }, " In French, too ");
     assert.equal(background, "For friends\nIn French, too\nA site for my photos");
 });

@@ -50,13 +50,13 @@ export function withAnswers(
 
 // What the conversation was about, as the planner wants to know it. What stands unsent in the field
 // is in no summary yet, so it comes before what may be cut off.
-export function planRequest({ project, turns }: Intake, unsent = "") {
+export function planRequest({ project, turns, slots }: Intake, unsent = "") {
     const said = turns.filter(({ role }) => role === "user").map((turn) => turn.text);
     return {
         goal: project?.title || said[0] || "",
         background: [project?.summary, unsent.trim(), ...said].filter(Boolean).join("\n"),
         constraints: project?.requirements.join("\n") ?? "",
-        resultKind: "guided_project",
+        resultKind: slots.result_kind === "challenge" ? "challenge" : "guided_project",
     };
 }
 

@@ -1,0 +1,121 @@
+#include "WorkFixture.h"
+#include "projects/ProjectContext.h"
+
+#include <gmock/gmock.h>
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+// Of who types and never talks.
+class TypedQuestionsTest : public WorkFixture {
+protected:
+    // Returns what the backend was told.
+    std::string ask(const QString& question, const QString& detail = {},
+        const std::optional<QuillfernWorkingPlanPatch>& plan = {}, const QString& summary = {})
+    {
+        GeminiContextTurnResult result{
+            .screenAnalysisResult = {.answerText = "Here it is.", .detailText = detail},
+            .planPatch = plan};
+        if (!summary.isEmpty())
+            result.contextPatch = QuillfernWorkingContextPatch{.summaryText = summary};
+        const std::size_t count = entries().size();
+        holdAnswer(
+            "context-turn", toJson(result), [&] { companion().askScreenQuestion(question); });
+        const auto asked = std::ranges::find(
+            gate.requests, "quillfern-api/context-turn", &ServiceGate::Request::route);
+        const std::string told = asked->body.toStdString();
+        gate.release();
+        EXPECT_TRUE(stage->runUntil([&] { return entries().size() > count; }));
+        stage->run(1s);
+        return told;
+    }
+    const std::vector<ScreenQuestionHistoryEntry>& entries()
+    {
+        return companion().state().screenQuestionHistoryEntries();
+    }
+    QString threadOf(const QString& question)
+    {
+        return std::ranges::find(entries(), question, &ScreenQuestionHistoryEntry::questionText)
+            ->workThreadTitle;
+    }
+};
+
+TEST_F(TypedQuestionsTest, AQuestionAboutAnAnswerComesWithAllOfIt)
+{
+    const auto letter = [](int number) {
+        return QString("Dear Ann. ").repeated(300) + "End of " + QString::number(number);
+    };
+    for (int number = 1; number <= 6; ++number)
+        ask("Letter " + QString::number(number), letter(number));
+    const auto isTold = AllOf(HasSubstr("End of 6"), HasSubstr("End of 5"), HasSubstr("End of 4"),
+        Not(HasSubstr("End of 2")));
+    const std::string told = ask("A bit shorter", "Dear Ann.");
+    EXPECT_THAT(told, isTold);
+    EXPECT_EQ(QString::fromStdString(told).count("Letter 6"), 1);
+    EXPECT_LT(told.find("End of 5"), told.find("End of 6"));
+
+    // The same after a new start, where the thread is gone on with.
+    const QUuid thread = entries().front().workThreadID;
+    runTask([&](std::stop_token stop) { return companion().finish(stop); });
+    stage->run(2h);
+    startProgram();
+    companion().screenQuestions().continueScreenQuestionThread(thread);
+    EXPECT_THAT(ask("And in French?"), HasSubstr("End of 6"));
+
+    // The project has them whole.
+    const auto& messages = stage->projects().messages();
+    const auto isLetter = [&](const QuillfernProjectMessage& message) {
+        return message.metadata.contains("detail")
+            && message.metadata.at("detail") == letter(6).trimmed();
+    };
+    EXPECT_EQ(std::ranges::count_if(messages, isLetter), 1);
+}
+
+TEST_F(TypedQuestionsTest, ANewPlanBeginsItsOwnThread)
+{
+    ask("What does the workshop cost?", "90 a day");
+    EXPECT_THAT(
+        ask("Plan my taxes", {}, newPlan("Tax return", "Collect Send")), HasSubstr("90 a day"));
+    const auto taxes = *companion().memory().atWork.selection();
+    EXPECT_EQ(threadOf("What does the workshop cost?"), "What does the workshop cost?");
+    EXPECT_EQ(threadOf("Plan my taxes"), "Tax return");
+    EXPECT_THAT(ask("Which form?", "Form 12"), Not(HasSubstr("90 a day")));
+    EXPECT_EQ(threadOf("Which form?"), "Tax return");
+    ask("Plan a party", {}, newPlan("Party", "Invite Cook"));
+    ask("Which cake?");
+    EXPECT_EQ(threadOf("Plan my taxes"), "Tax return");
+    EXPECT_EQ(threadOf("Which cake?"), "Party");
+    stage->projects().selectProject(taxes.projectID);
+    EXPECT_THAT(ask("And the second page?"), HasSubstr("Form 12"));
+    EXPECT_EQ(threadOf("And the second page?"), "Tax return");
+    std::set<QUuid> threads;
+    for (const auto& entry : entries()) threads.insert(entry.workThreadID);
+    EXPECT_EQ(threads.size(), 3);
+}
+
+TEST_F(TypedQuestionsTest, WhatWasAgreedIsToldToWhoeverSumsUpTheNextTalk)
+{
+    const QString route = "quillfern-api/working-session-summary";
+    ask("We are 14 people", {}, newPlan("Workshop", "Book Invite"), "14 people, 19 and 20 March");
+    for (const bool isNews : {true, false}) {
+        companion().startLiveMode();
+        stage->run();
+        talk("What comes next?");
+        gate.requests.clear();
+        gate.answeredRoutes[route] = QByteArray::fromStdString(
+            toJson(GeminiLiveSessionSummary{.titleText = "Talk", .summaryText = "You talked."})
+                .dump());
+        companion().session().endSessionWithSummary();
+        stage->run(3s);
+        ASSERT_TRUE(stage->runUntil(
+            [&] { return stage->status() == GeminiLiveSessionStatus::Disconnected; }));
+        const auto asked = std::ranges::find(gate.requests, route, &ServiceGate::Request::route);
+        ASSERT_NE(asked, gate.requests.end());
+        EXPECT_EQ(asked->body.contains("14 people, 19 and 20 March"), isNews);
+    }
+}
+
+}
