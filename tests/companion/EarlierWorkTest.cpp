@@ -322,7 +322,7 @@ TEST_F(EarlierWorkTest, APlanThatNobodyKnowsIsNotChanged)
     const auto ann = add("Website for Ann's bakery", "Ask Build");
     add("Kitchen");
     resume(add("Website for Ben", "Ask Build"));
-    const Json answer = call("Website for Ann");
+    Json answer = call("Website for Ann");
     EXPECT_EQ(answer["status"], "unknown_plan");
     EXPECT_EQ(answer["error"],
         "No plan has this title, and nothing was changed. Call this again with one of these "
@@ -337,16 +337,22 @@ TEST_F(EarlierWorkTest, APlanThatNobodyKnowsIsNotChanged)
     EXPECT_TRUE(companion().memory().atWork.is(ann.projectID));
 }
 
-TEST_F(EarlierWorkTest, OfTwoListsOfOneNameTheOpenOneIsChanged)
+TEST_F(EarlierWorkTest, APlanIsFoundByWhatItIsCalled)
 {
     const auto open = add("Shopping list", "Milk Eggs");
-    add("Shopping list", "Rice* Beans*");
-    resume(add("Flat", "Look Sign"));
-    havePlanned(Json{{"question", "Bread, too"}, {"plan", "Shopping list"}},
-        newPlan({}, "Milk Eggs Bread"));
-    letAnswerIn();
-    EXPECT_TRUE(companion().memory().atWork.is(open.projectID));
-    EXPECT_EQ(shownSteps(), "Milk Eggs Bread");
+    add("Shopping list", "Rice* Beans*"); // last week's
+    const auto kitchen = companion().projects().addProject(
+        {.title = "Kitchen"}, itemsOf(planOf("", "Sand Paint").tasks, "", stage->clock.now()));
+    const auto flat = add("Flat", "Look Sign");
+    for (const auto& [name, place] :
+        {std::pair("Shopping list", open), {"Kitchen", kitchen}, {"Current plan", flat}}) {
+        SCOPED_TRACE(name);
+        resume(flat);
+        havePlanned(Json{{"question", name}, {"plan", name}}, newPlan({}, "Ask Call"));
+        letAnswerIn();
+        EXPECT_TRUE(companion().memory().atWork.is(place.projectID));
+        EXPECT_EQ(shownSteps(), "Ask Call");
+    }
 }
 
 TEST_F(EarlierWorkTest, OfTwoClientsInOneTalkTheOneWhoseStepsAreShownIsMeant)
@@ -552,7 +558,8 @@ TEST_F(EarlierWorkTest, AChallengeIsGoneOnWithInTheSameWay)
         QUrl("quillfern://challenges/vibe-code-launch-saas"));
     ASSERT_TRUE(stage->runUntil([&] { return !stage->shown().plan.planTasks.empty(); }));
     const auto challenge = *companion().memory().atWork.selection();
-    const auto asNew = *companion().memory().atWork.plan();
+    auto asNew = *companion().memory().atWork.plan();
+    asNew.tasks[0].status = GeminiLiveTodoTaskStatus::Active;
     auto ticked = asNew;
     ticked.tasks[0].status = GeminiLiveTodoTaskStatus::Done;
     ticked.activeTaskID = ticked.tasks[1].id;
