@@ -1,7 +1,9 @@
 #include "PlanText.h"
 
 #include "Topics.h"
+#include "Wording.h"
 #include "live/values/TodoPlan.h"
+#include "memory/LooseComparison.h"
 #include "service/JsonMembers.h"
 
 #include <QRegularExpression>
@@ -129,9 +131,15 @@ std::optional<QString> PlanText::answerTo(const QString& text, const QString& an
 {
     static const auto asking = anyCase("^(?:choose|name|pick|say)\\b");
     static const auto newPlan = anyCase("\\b(?:plan|project|steps?|help me|instead)\\b");
-    if (!current() || !current()->label.contains(asking) || text.contains(newPlan)
-        || answerBefore.contains(Wish::askingForGoal))
-        return std::nullopt;
+    // "Let's work on a trip" is about another one.
+    static const auto newThing = anyCase("\\b(?:with|to|on) an? ");
+    if (!current() || answerBefore.contains(Wish::askingForGoal)) return std::nullopt;
+    const auto work = workNamedIn(text);
+    if (work && !text.contains(newThing)
+        && (isSameTitle(*work, title) || hasWords(title + " plan", *work)
+            || hasWords(title + " project", *work)))
+        return nextText();
+    if (!current()->label.contains(asking) || text.contains(newPlan)) return std::nullopt;
     const Wish goal = Wish::in(text, Wish::askingForGoal);
     if (goal.kind != Wish::Kind::Plan || goal.subject.isEmpty()) return std::nullopt;
     return "If that is your answer, say \"Done\" for the next step. For a new plan, say \"Make a "
@@ -282,3 +290,21 @@ PlanText PlanText::shown() const
 std::ptrdiff_t PlanText::openCount() const { return std::ranges::count_if(tasks, &Task::isOpen); }
 
 QString PlanText::nextText() const { return "Next: " + asSentence(current()->label); }
+
+std::optional<QString> workNamedIn(const QString& text)
+{
+    static const Wording goingOn(
+        "({let us}|) (go on|go back|continue|carry on|keep going|return|get back|resume|work|back) "
+        "(with|to|on|working on|) (my|our|this|that|) (plan (for|of|to) (my|our|)|) {what} "
+        "(again|) (today|)");
+    // "I'm back, let's work on the trip" and "Let's work on the trip, what's next?"
+    static const QRegularExpression clauseEnd("[,.;:!?]\\s");
+    const Wish wish = Wish::in(text);
+    const bool isDeed = wish.kind == Wish::Kind::Plan && !text.contains(anyCase("\\bplan\\b"));
+    return goingOn.subjectIn(PlainWords(isDeed ? wish.subject.section(clauseEnd, 0, 0) : text));
+}
+
+bool hasWords(const QString& title, const QString& words)
+{
+    return (' ' + title + ' ').contains(' ' + words + ' ', Qt::CaseInsensitive);
+}

@@ -44,8 +44,8 @@ struct PlanText {
     // Does what somebody wishes of the plan, and gives what to say. None where they wish something
     // else.
     std::optional<QString> grant(const Wish& wish);
-    // What to say to who names something where the current step asks for it: "A chat" may be the
-    // answer, or a new goal. None where it doesn't ask, or a plan is wished for.
+    // What to say to who names this plan to go on with it, or something where the current step asks
+    // for it: "A chat" may be the answer, or a new goal. None where a new plan is wished for.
     std::optional<QString> answerTo(const QString& text, const QString& answerBefore) const;
 
     // As in() reads it, without ids and details.
@@ -69,3 +69,8 @@ private:
     std::ptrdiff_t openCount() const;
     QString nextText() const;
 };
+
+// What somebody wants to go on with: "trip" in "Back to my trip now"
+std::optional<QString> workNamedIn(const QString& text);
+// "The report" means "Write a report", too.
+bool hasWords(const QString& title, const QString& words);

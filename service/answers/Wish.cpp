@@ -39,6 +39,12 @@ std::vector<std::string> hiding(const std::string& name, std::vector<std::string
     return others;
 }
 
+std::string noLongerNeeding(const std::string& name)
+{
+    return "(i|we) (do not (want|need) {the} " + name
+        + " (anymore|any more)|no longer (want|need) {the} " + name + ")";
+}
+
 // The first that fits counts, so what is narrow stands before what is wide.
 const std::vector<Rule> rules = {
     {Nothing,
@@ -70,6 +76,9 @@ const std::vector<Rule> rules = {
             {"((no more|(that is|) enough (with|of|) ({the}|)|{please} stop (with|) {the}) {chips}|"
              "{please} stop suggesting (things|stuff|)|i do not (need|"
              "want) {the} {chips} anymore)"})},
+    {HidePlan, {noLongerNeeding("(plan|list|checklist)")}, Net::Wide},
+    {HideGuide, {noLongerNeeding("{guide}")}, Net::Wide},
+    {HideChips, {noLongerNeeding("{chips}")}, Net::Wide},
     {ChallengeStepDone,
         {"i (have|just|) (done|did|finished|completed) (a|the|another|one|the next|today's) (step|"
          "step|task) (of|in) (the|my) challenge"}},
@@ -150,6 +159,10 @@ const std::vector<Rule> rules = {
          "about|) {errand}|)",
             "{please} (add|put) {errand} (to|on|in) {the} {plan}"},
         Net::Rare},
+    {AddStep,
+        {"({i mean to}|(i|we) (should|(still|also) (need|have) to)) {what} (and|) {please} "
+         "(add|put) (it|this|that|them|those) (one|) (too|as well|) (to|on|in) {the} {plan}"},
+        Net::Wide},
     {RemoveStep,
         {"{please} (remove|delete|drop|leave out|take out|cross out) ((this|that) (step|task|item)|"
          "the ({subject} (step|task|item)|(step|task|item) (about|with|for|called|to) {subject}))"},
@@ -245,6 +258,7 @@ const std::vector<Rule> rules = {
             "is involved in {doing})",
             "(steps|checklist|to do list) {for}",
             "{please} (show|show me|open|bring back|bring up) (the|my|our) plan"}},
+    {Plan, {"{i mean to} {what} ({make}|{show}) a plan for (it|this|that) (one|)"}, Net::Wide},
     {Plan,
         {"({make}|{make}|{show}) a {kind of} plan ({for}|{for}|{for}|)",
             "(a plan|{i mean to} (choose|pick|find|start|begin|do|work on) (my own|a new|another|"
@@ -523,13 +537,15 @@ bool leadsUpToRequest(const QString& text)
     return !words.holdBack() || reason.subjectIn(words);
 }
 
-// "Make a plan for it" is about what was said before.
+// "Make a plan for it" is about what was said before, and so is "Put that on the list, too".
 Wish withSubject(Wish wish, const QString& before)
 {
     static const QRegularExpression noSubject(
-        "^(?:it|this|that|them|me|us)?$", QRegularExpression::CaseInsensitiveOption);
+        "^(?:(?:it|this|that|them|those|me|us)(?: one)?(?:,? too| as well)?)?$",
+        QRegularExpression::CaseInsensitiveOption);
     static const QRegularExpression end("[\\s,.;:!?]+$");
-    if (wish.kind == Plan && wish.subject.contains(noSubject))
+    const bool isStep = wish.kind == AddStep && !wish.subject.isEmpty();
+    if ((wish.kind == Plan || isStep) && wish.subject.contains(noSubject))
         wish.subject = QString(before).remove(end);
     return wish;
 }

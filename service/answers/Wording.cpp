@@ -262,6 +262,8 @@ const std::map<QString, List> lists = {
     {"any deed",
         {"{deed}", "((?!(?:know|feel|look|do|say|get (?:there|home|to)) )" + freeWord + "{2,})"}},
     {"errand", {"({goal}|(call|ask|rehearse with) {people})", "(" + askedWord + "+)"}},
+    // Only up to the words behind it: "trip" in "Back to the trip now"
+    {"what", {"", "(" + freeWord + "+?)(?<!and |to |you |who )"}},
     {"some", {"({thing}|{topic})", freeWord + "+"}},
     {"more", {"", freeWord + "*"}},
     {"anything", {"", askedWord + "*"}},

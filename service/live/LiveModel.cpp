@@ -241,6 +241,7 @@ LiveTurn LiveModel::grant(const QString& text)
         if (const auto waysOn = m_plan.answerTo(text, m_lastSpeech)) return {.speech = *waysOn};
     switch (wish.kind) {
     case Denial:
+        return {.speech = answerToDenial(text)};
     case Nothing:
         return {.speech = allRight};
     case LookAway:
@@ -527,19 +528,11 @@ bool LiveModel::goesBackTo(const EarlierWork& work, const Wish& wish, const QStr
     if (wish.kind == Wish::Kind::Steps && wish.subject.isEmpty())
         return isNew && text.contains(anyCase("\\b(?:the|my|our)\\b"))
             && !text.contains(anyCase("\\b(?:make|create|write|start|prepare)\\b"));
-    const PlainWords words(text);
     const QString titles[] = {work.project, work.plan.title};
-    // "Go on with the report" means "Write a report", too.
-    static const Wording goingOn(
-        "({let us}|) (go on|go back|continue|carry on|keep going|return|get "
-        "back|resume|work|back) (with|to|on|working on|) (plan (for|of|to)|) {subject}");
-    static const QRegularExpression ownPlan =
-        anyCase("^(?:(?:my|our|this|that) )?(?:plan|project|list|steps?|tasks?|work)$");
-    if (const auto thing = goingOn.subjectIn(words)) {
+    static const QRegularExpression ownPlan = anyCase("^(?:plan|project|list|steps?|tasks?|work)$");
+    if (const auto thing = workNamedIn(text)) {
         const auto isWhole = [&](const QString& title) { return isSameTitle(*thing, title); };
-        const auto isPart = [&](const QString& title) {
-            return (' ' + title + ' ').contains(' ' + *thing + ' ', Qt::CaseInsensitive);
-        };
+        const auto isPart = [&](const QString& title) { return hasWords(title, *thing); };
         if (!isNew && thing->contains(ownPlan)) return false;
         // The plan under way stays where its name fits as well.
         const bool isUnderWay = m_plan.current();
@@ -549,8 +542,22 @@ bool LiveModel::goesBackTo(const EarlierWork& work, const Wish& wish, const QStr
     }
     if (Wish::in(text).kind == Wish::Kind::Plan) return false;
     static const Wording named("{subject}");
-    const auto name = named.subjectIn(words);
+    const auto name = named.subjectIn(PlainWords(text));
     return name && !hasPlan && (isSameTitle(*name, titles[0]) || isSameTitle(*name, titles[1]));
+}
+
+// Who no longer needs the wine might take its step for gone.
+QString LiveModel::answerToDenial(const QString& text) const
+{
+    static const Wording unneeded("(no|) (i|we) (do not (need|want) {what} (anymore|any more) "
+                                  "{whatever}|no longer (need|want) {subject})");
+    const auto thing = unneeded.subjectIn(PlainWords(text));
+    if (!thing || !m_plan.current()) return allRight;
+    const QString removal = "Remove the step about " + *thing;
+    PlanText without = m_plan;
+    without.grant(Wish::in(removal));
+    return "All right, but the plan stays as it is."
+        + (without == m_plan ? QString() : " To change it, say " + quotedAtEnd(removal));
 }
 
 const std::vector<LiveModel::MessageRule> LiveModel::messageRules = {

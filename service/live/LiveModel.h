@@ -56,6 +56,7 @@ private:
         PlanText plan;
     };
     bool goesBackTo(const EarlierWork& work, const Wish& wish, const QString& text) const;
+    QString answerToDenial(const QString& text) const;
     void leavePlanFor(const QString& title); // somebody may want to come back
 
     QString m_instructions;

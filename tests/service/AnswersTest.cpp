@@ -205,6 +205,8 @@ TEST_F(AnswersTest, ChangesThePlanWithoutASession)
     // One after the other, as somebody types them
     for (const auto& [said, answer, steps] : {std::tuple("What's next?", "Next: Write the post.",
                                                   "+Choose an idea, Write the post, Share it"),
+             {"Let's work on the blog", "Next: Write the post.",
+                 "+Choose an idea, Write the post, Share it"},
              {"I have finished this, what now?", "Well done. Next: Share it.",
                  "+Choose an idea, +Write the post, Share it"},
              {"I haven't done that", "I took that back. Next: Write the post.",

@@ -269,12 +269,47 @@ TEST(SuggestedWords, StayWithThePlanAtWorkWhereTheyNameItAsMuchAsAnother)
     for (const QString& plan : {"Trip to Vienna" + QString("\n1. [active current] Pack") + other,
              "Vienna trip" + QString("\n1. [active current] Pack") + longer}) {
         session = Session(plan);
-        session.say("Let's go on with the trip to Vienna");
-        EXPECT_TRUE(session.calls.isEmpty()) << qPrintable(plan);
+        EXPECT_EQ(session.say("Let's go on with the trip to Vienna"), "Next: Pack.")
+            << qPrintable(plan);
     }
     for (const char* finished : {"Trip to Rome", "Trip to Vienna"}) {
         session = Session(finished + QString("\n1. [done] Book the train") + other);
         EXPECT_EQ(session.say("Let's go on with the trip"), "Next: Book the bus.") << finished;
+    }
+}
+
+TEST(SuggestedWords, BeginNoSecondPlanWhereTheyNameTheOneAtWork)
+{
+    for (const QString title : {"Bathroom", "Renovate the bathroom"})
+        for (const auto& [words, isNew] :
+            {std::pair("Let's work on the bathroom", false), {"Back to the bathroom now", false},
+                {"Let's work on the plan", false}, {"I want to work on my bathroom project", false},
+                {"I'm here, let's work on the bathroom", false},
+                {"Let's work on the bathroom again, what's next?", false},
+                {"Let's work on a plan for the bathroom", true},
+                {"Make a plan to work on the bathroom", true}, {"Let's work on a bathroom", true},
+                {"Let's work on the kitchen", true}}) {
+            Session session(title + "\n1. [active current] Measure");
+            EXPECT_EQ(session.say(words) == "Next: Measure.", !isNew) << words;
+            EXPECT_EQ(session.calls.join(','), isNew ? "draft_or_update_plan" : "") << words;
+        }
+    Session session("Bathroom\n1. [active current] Measure");
+    session.say("A plan");
+    session.say("I want to work on the bathroom");
+    EXPECT_EQ(session.calls.join(','), "draft_or_update_plan");
+}
+
+TEST(SuggestedWords, TellWhoNoLongerNeedsAThingThatItsStepStays)
+{
+    const std::string stays = "All right, but the plan stays as it is.";
+    for (const auto& [words, answer] :
+        {std::pair("No, I don't need the red wine anymore, Tom has some",
+             stays + " To change it, say \"Remove the step about red wine\"."),
+            {"We no longer need the chairs", stays}, {"No", "All right."},
+            {"I'm not done", "All right."}, {"I don't need a break", "All right."}}) {
+        Session session("Party\n1. [active current] Buy red wine\n2. [pending] Cook");
+        EXPECT_EQ(session.say(words), answer);
+        EXPECT_EQ(Session().say(words), "All right.");
     }
 }
 
@@ -304,7 +339,9 @@ TEST(SuggestedWords, GoFromOnePlanToAnotherWhereThatIsNamed)
             {"Done", "Well done. Next: Cook."}, {"Back to the garden", "Next: Dig."},
             {"What's next?", "Next: Dig."}, {"Let's continue with the party", "Next: Cook."},
             {"Let's go on with the move", "Next: Pack."},
-            {"Let's go on with the plan for the party", "Next: Cook."}})
+            {"Let's go on with the plan for the party", "Next: Cook."},
+            {"Back to the garden now", "Next: Dig."},
+            {"I'm back, let's work on the party again today", "Next: Cook."}})
         EXPECT_EQ(session.say(words), next) << words;
 
     // The latest of two that are called the same
@@ -318,7 +355,8 @@ TEST(SuggestedWords, GoFromOnePlanToAnotherWhereThatIsNamed)
 TEST(SuggestedWords, LeadFromTheQuestionForAGoalToAPlan)
 {
     for (const char* question : {"A plan", "I want to choose my own project",
-             "I'd like to start something new", "What's next?", "done"})
+             "I'd like to start something new", "I'd like a plan for that too",
+             "Let's sit down and make a plan for it", "What's next?", "done"})
         for (const auto& [answer, goal] :
             {std::pair("My thesis", "thesis"), {"It's a party for my mum", "a party for my mum"},
                 {"Learning Spanish", "Spanish"}, {"build my personal website", "personal website"},

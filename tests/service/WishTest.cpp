@@ -75,6 +75,11 @@ TEST(Wish, NamesItsSubjectAsItWasWritten)
         {"Start a fitness challenge", "Fitness"}, {"My own garden", "My own garden"},
         {"Make a plan for my own garden", "My own garden"},
         {"We have a wedding in June. Can you plan it?", "We have a wedding in June"},
+        {"We have a wedding in June. I'd like a plan for that too", "We have a wedding in June"},
+        {"I want to write a book make a plan for it", "Write a book"},
+        {"I need to book the room put that on the list", "Book the room"},
+        {"I should bake a cake. Can you add that to the plan as well?", "Bake a cake"},
+        {"We need candles, put those on the list", "We need candles"},
         {"I want to hike the Alps.", "Hike the Alps"}};
     for (const auto& [text, title] : cases) EXPECT_EQ(titleOf(text).toStdString(), title);
 }
