@@ -41,8 +41,8 @@ public:
     std::optional<Selection> placeForWork(const QString& title);
     // Replaces those of the project at work.
     void instruct(const QString& text);
-    void keepDecisions(QUuid projectID, const QStringList& decisions);
     void setInstructions(QUuid projectID, const SessionInstructions& instructions);
+    void keepDecisions(QUuid projectID, const QStringList& decisions);
 
     // A question with its answer, and what the backend made of them
     struct Turn {

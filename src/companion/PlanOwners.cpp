@@ -56,11 +56,9 @@ std::vector<QuillfernProject> PlanOwners::projectsWithPlan() const
 QStringList PlanOwners::planTitles() const
 {
     QStringList titles;
-    for (const QuillfernProject& project : projectsWithPlan()) {
-        const auto own = planTitle(stepsAtWork(m_memory.projects.planItemsForProject(project.id)));
-        titles +=
-            firstCharacters(isTelling(own) ? *own : project.title, GeminiLiveTodoPlan::titleLength);
-    }
+    for (const QuillfernProject& project : projectsWithPlan())
+        titles += planName(
+            planTitle(stepsAtWork(m_memory.projects.planItemsForProject(project.id))), project);
     titles.removeDuplicates();
     return titles.first(std::min<qsizetype>(titles.size(), 20));
 }

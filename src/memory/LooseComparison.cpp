@@ -290,11 +290,16 @@ bool eitherHasWordsOf(const QString& one, const QString& other)
 
 std::ptrdiff_t sharedWords(const QString& one, const QString& other)
 {
-    QStringList words = wordsOrCharactersOf(one);
-    words.removeDuplicates();
-    const QStringList others = wordsOrCharactersOf(other);
+    const auto wordsIn = [](const QString& text) {
+        QStringList words = wordsOrCharactersOf(text);
+        for (QString& word : words) // "Leos Klassenfahrt" is Leo's
+            if (word.size() > 2 && word.endsWith('s')) word.chop(1);
+        words.removeDuplicates();
+        return words;
+    };
+    const QStringList others = wordsIn(other);
     return std::ranges::count_if(
-        words, [&others](const QString& word) { return others.contains(word); });
+        wordsIn(one), [&others](const QString& word) { return others.contains(word); });
 }
 
 bool planBelongsToChallenge(

@@ -21,16 +21,13 @@ QString howToGoBack(const std::vector<EarlierWork>& work)
 {
     QStringList others;
     for (const EarlierWork& one : work)
-        if (one.isToldInShort)
-            others += '"'
-                + (isTelling(one.plan->titleText) ? one.plan->titleText
-                                                  : shortTitle(one.project.title))
-                + '"';
+        if (one.isToldInShort) others += planName(one.plan->titleText, one.project);
     return " When they go back to a plan, first show it as it is with update_live_todo_plan: then "
            "the app goes on in its project."
-        + (others.isEmpty() ? QString()
-                            : " Of other open plans you know only the titles: " + others.join(", ")
-                    + ". To see or change one, call draft_or_update_plan with its title as plan.");
+        + (others.isEmpty()
+                ? QString()
+                : " Of other open plans you know only the titles: \"" + others.join("\", \"")
+                    + "\". To see or change one, call draft_or_update_plan with its title as plan.");
 }
 
 // Its details would take more room than all the rest.

@@ -286,6 +286,12 @@ std::optional<QString> planTitle(const PlanItems& items)
     return std::nullopt;
 }
 
+QString planName(const std::optional<QString>& ownTitle, const QuillfernProject& project)
+{
+    return firstCharacters(
+        isTelling(ownTitle) ? *ownTitle : project.title, GeminiLiveTodoPlan::titleLength);
+}
+
 PlanItems stepsAtWork(const PlanItems& items)
 {
     std::set<QUuid> ids, parts;

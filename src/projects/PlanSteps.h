@@ -70,3 +70,5 @@ bool isTelling(const std::optional<QString>& title);
 // The title that a plan has of its own.
 std::optional<QString> planTitle(const QuillfernProjectPlanItem& item);
 std::optional<QString> planTitle(const PlanItems& items);
+// By which the live model may name a plan: that title, or else its project's.
+QString planName(const std::optional<QString>& ownTitle, const QuillfernProject& project);

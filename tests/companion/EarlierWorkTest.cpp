@@ -227,6 +227,7 @@ TEST_F(EarlierWorkTest, OfTwoTripsTheOneThatIsNamedGoesOn)
             {"Vienna–Salzburg", "Salzburg–Vienna", "Vienna–Salzburg"},
             {"Trip to Vienna", "Vienna trip", "Trip to Vienna"},
             {"Website for Ann", "Website for Ben", "Ann's website"},
+            {"Leos Klassenfahrt", "Mias Klassenfahrt", "Klassenfahrt von Leo"},
             {"Website for Ann's bakery", "Website for Ben's garage", "Ann's bakery page"}}) {
         SCOPED_TRACE(title);
         companion().projects().deleteAllProjects();
