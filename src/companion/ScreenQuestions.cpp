@@ -242,7 +242,7 @@ QuillfernWorkingContextSnapshot ScreenQuestions::contextOf(QUuid threadID) const
             events, normalizedSingleLineText(entry.questionText, 700), &Event::text);
         if (known != events.end()) // its answer comes next
             events.erase(known, known + std::min<std::ptrdiff_t>(2, events.end() - known));
-        wholeEvents.insert(wholeEvents.end(), {question, answer});
+        wholeEvents.insert(wholeEvents.begin(), {question, answer});
     }
     events.insert(events.end(), wholeEvents.begin(), wholeEvents.end());
     std::ranges::stable_sort(events, {}, &Event::createdAt);
