@@ -164,6 +164,7 @@ void ScreenQuestions::continueScreenQuestionThread(QUuid threadID)
         const auto group =
             std::ranges::find(groups, threadID, &ScreenQuestionHistoryThreadGroup::id);
         if (group == groups.end()) return;
+        m_continuedThreadID = threadID;
         history.selectThread(group->id, group->titleText);
     }
     // Or the project's plan would follow a moment later, and hide the answer.
@@ -225,7 +226,8 @@ QuillfernWorkingContextSnapshot ScreenQuestions::contextOf(QUuid threadID) const
     using Event = QuillfernWorkingContextEvent;
     using enum QuillfernWorkingContextEventKind;
     auto context = m_services.memory.workingContext.currentSnapshot();
-    if (!sessionOf(threadID)) return context; // its project was deleted
+    if (!sessionOf(threadID) && threadID != m_continuedThreadID)
+        return context; // its project was deleted
     auto& events = context.recentEvents;
     std::vector<Event> wholeEvents;
     int questionCount = 5;

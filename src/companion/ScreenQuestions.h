@@ -67,6 +67,7 @@ private:
     CompanionProjects& m_projects;
     const GeminiContextTurnClient m_contextTurns;
     const GeminiScreenAnalysisClient m_screenAnalysis;
+    std::optional<QUuid> m_continuedThreadID; // of a project that is gone, or of none
     std::optional<QUuid> m_carefulReadRequestID;
     TaskSlot m_question;
     TaskSlot m_carefulRead;

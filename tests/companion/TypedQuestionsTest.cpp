@@ -65,6 +65,17 @@ TEST_F(TypedQuestionsTest, AQuestionAboutAnAnswerComesWithAllOfIt)
     companion().screenQuestions().continueScreenQuestionThread(thread);
     EXPECT_THAT(ask("And in French?"), HasSubstr("End of 6"));
 
+    // And in a thread that has no project
+    const QUuid older = QUuid::createUuid();
+    companion().memory().screenQuestions.add({.id = QUuid::createUuid(),
+        .workThreadID = older,
+        .askedAt = stage->clock.now(),
+        .questionText = "Which paint?",
+        .answerText = "Two will do.",
+        .detailText = "Red or blue."});
+    companion().screenQuestions().continueScreenQuestionThread(older);
+    EXPECT_THAT(ask("The second one?"), HasSubstr("Red or blue."));
+
     // The project has them whole.
     const auto& messages = stage->projects().messages();
     const auto isLetter = [&](const QuillfernProjectMessage& message) {
