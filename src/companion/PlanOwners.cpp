@@ -53,12 +53,16 @@ std::vector<QuillfernProject> PlanOwners::projectsWithPlan() const
     return projects;
 }
 
+std::optional<QString> PlanOwners::planTitleOf(QUuid projectID) const
+{
+    return planTitle(stepsAtWork(m_memory.projects.planItemsForProject(projectID)));
+}
+
 QStringList PlanOwners::planTitles() const
 {
     QStringList titles;
     for (const QuillfernProject& project : projectsWithPlan())
-        titles += planName(
-            planTitle(stepsAtWork(m_memory.projects.planItemsForProject(project.id))), project);
+        titles += planName(planTitleOf(project.id), project);
     titles.removeDuplicates();
     return titles.first(std::min<qsizetype>(titles.size(), 20));
 }
@@ -86,7 +90,7 @@ bool PlanOwners::isCalled(QUuid projectID, const QString& title) const
     const auto asTold = [](const QString& text) {
         return firstCharacters(text, GeminiLiveTodoPlan::titleLength).toLower();
     };
-    const auto own = planTitle(stepsAtWork(m_memory.projects.planItemsForProject(projectID)));
+    const auto own = planTitleOf(projectID);
     return asTold(m_memory.projects.project(projectID)->title) == asTold(title)
         || (own && asTold(*own) == asTold(title));
 }
@@ -166,7 +170,7 @@ PlanItems PlanOwners::planMeantBy(const PlanSteps& list, QUuid projectID) const
 bool PlanOwners::isTitleOf(QUuid projectID, const QString& title) const
 {
     QStringList known{m_memory.projects.project(projectID)->title};
-    const auto own = planTitle(stepsAtWork(m_memory.projects.planItemsForProject(projectID)));
+    const auto own = planTitleOf(projectID);
     if (isTelling(own)) known += *own;
     if (const auto former = m_formerTitles.find(projectID); former != m_formerTitles.end())
         known += former->second;

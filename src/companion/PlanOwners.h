@@ -37,6 +37,7 @@ public:
 
 private:
     std::vector<QuillfernProject> projectsWithPlan() const; // the latest first
+    std::optional<QString> planTitleOf(QUuid projectID) const;
     bool mayOwn(const Selection& place, const GeminiLiveTodoPlan& plan, Author author) const;
     bool isAlike(const Selection& place, const GeminiLiveTodoPlan& plan, Author author) const;
     bool isTitleOf(QUuid projectID, const QString& title) const;

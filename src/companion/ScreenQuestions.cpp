@@ -234,12 +234,13 @@ QuillfernWorkingContextSnapshot ScreenQuestions::contextOf(QUuid threadID) const
     qsizetype room = 12000; // characters
     for (const auto& entry : m_services.memory.screenQuestions.entries()) { // newest first
         if (entry.workThreadID != threadID) continue;
+        room -= characterCount(entry.questionText);
         if (questionCount-- == 0 || room <= 0) break;
         const QString detail = entry.hasSeparateDetail() ? "\n\n" + entry.detailText : QString();
         const Event question{newUuidText(), UserQuestion, entry.questionText, entry.askedAt};
         const Event answer{newUuidText(), AssistantAnswer,
             firstCharacters(entry.answerText + detail, room), entry.askedAt};
-        room -= characterCount(question.text + answer.text);
+        room -= characterCount(answer.text);
         const auto known = std::ranges::find(
             events, normalizedSingleLineText(entry.questionText, 700), &Event::text);
         if (known != events.end()) // its answer comes next

@@ -93,9 +93,10 @@ bool EarlierWork::isShownAs(const GeminiLiveTodoPlan& list) const
     const bool isWhatIsLeft = isSameList(left, list.tasks)
         // The first one may just have been finished.
         || (hasTitle && std::ranges::equal(left | std::views::drop(1), list.tasks, isSameStep));
-    if (isUnderWay(list.tasks))
-        return isWhole || isWhatIsLeft
-            || (isNamed(list.titleText) && hasStepsOf(plan->tasks, list.tasks));
+    if (isUnderWay(list.tasks)) {
+        const bool isNamed = hasTitle || isSameTitle(shortTitle(project.title), list.titleText);
+        return isWhole || isWhatIsLeft || (isNamed && hasStepsOf(plan->tasks, list.tasks));
+    }
 
     // Without ticks it may be a new plan that is called as the old one was.
     if (left.empty()) return false;
@@ -109,12 +110,6 @@ bool EarlierWork::isShownAs(const GeminiLiveTodoPlan& list) const
         && isComplete(plan->tasks.front().status)
         && project.sourceType != QuillfernProjectSourceType::ChallengeTemplate;
     return isWhatIsLeft || (isWhole && !beginsAnew);
-}
-
-bool EarlierWork::isNamed(const QString& title) const
-{
-    return (plan && isSameTitle(plan->titleText, title))
-        || isSameTitle(shortTitle(project.title), title);
 }
 
 std::vector<EarlierWork> earlierWork(const QuillfernProjectStore& store,

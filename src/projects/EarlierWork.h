@@ -17,7 +17,6 @@ struct EarlierWork {
 
     // Whether the model shows this plan, as it was told of it. In doubt it shows a new one.
     bool isShownAs(const GeminiLiveTodoPlan& list) const;
-    bool isNamed(const QString& title) const;
 };
 
 // What was worked on before a session that has been in these places: the last project, and the last
