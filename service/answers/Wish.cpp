@@ -544,8 +544,12 @@ Wish withSubject(Wish wish, const QString& before)
         "^(?:(?:it|this|that|them|those|me|us)(?: one)?(?:,? too| as well)?)?$",
         QRegularExpression::CaseInsensitiveOption);
     static const QRegularExpression end("[\\s,.;:!?]+$");
+    // "I should probably put that on the list" names no step. But a plan may be for Go.
+    static const QRegularExpression fillers("^(?:(?:probably|maybe|really|just|also|go|do)\\b ?)+",
+        QRegularExpression::CaseInsensitiveOption);
     const bool isStep = wish.kind == AddStep && !wish.subject.isEmpty();
-    if ((wish.kind == Plan || isStep) && wish.subject.contains(noSubject))
+    const QString subject = isStep ? QString(wish.subject).remove(fillers) : wish.subject;
+    if ((wish.kind == Plan || isStep) && subject.contains(noSubject))
         wish.subject = QString(before).remove(end);
     return wish;
 }

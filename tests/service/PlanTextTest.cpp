@@ -37,6 +37,8 @@ TEST(PlanText, DoesWhatIsSaidOfThePlan)
              {"add a step", nullptr, "Name the step, too: \"Add a step: ask a friend\"."},
              {"The plan lacks something. Add a step", nullptr,
                  "Name the step, too: \"Add a step: ask a friend\"."},
+             {"I should probably put that on the list", nullptr,
+                 "Name the step, too: \"Add a step: ask a friend\"."},
              {"put that one on the list, too", nullptr,
                  "Name the step, too: \"Add a step: ask a friend\"."},
              {"remove the dough step", "+Buy flour, >Bake", "I removed \"Make dough\"."},

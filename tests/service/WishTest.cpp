@@ -79,7 +79,7 @@ TEST(Wish, NamesItsSubjectAsItWasWritten)
         {"I want to write a book make a plan for it", "Write a book"},
         {"I need to book the room put that on the list", "Book the room"},
         {"I should bake a cake. Can you add that to the plan as well?", "Bake a cake"},
-        {"We need candles, put those on the list", "We need candles"},
+        {"We need candles, put those on the list", "We need candles"}, {"Make a plan for Go", "Go"},
         {"I want to hike the Alps.", "Hike the Alps"}};
     for (const auto& [text, title] : cases) EXPECT_EQ(titleOf(text).toStdString(), title);
 }
