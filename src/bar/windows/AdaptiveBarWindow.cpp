@@ -162,10 +162,12 @@ QSize AdaptiveBarWindow::applyShape(QSize cardSize)
     const Shape shape{.cardSize = cardSize,
         .strip = strip,
         .hasSideControls = showsSideControls(state),
+        .isEndOfSession = shouldShowSessionEndSurface(state),
         .handle = handleOf(state)};
     if (shape == m_shape) return cardSize;
-    m_shape = shape;
-    settle(Move::HeldByPointer);
+    // Of a question that is answered nothing has to stay below the pointer.
+    const bool isAnswered = std::exchange(m_shape, shape).isEndOfSession && !shape.isEndOfSession;
+    settle(isAnswered ? Move::HomeBelowPointer : Move::HeldByPointer);
     showCompanions();
     cardOverlay().setHandle(shape.handle);
     return cardSize;
@@ -220,9 +222,11 @@ void AdaptiveBarWindow::settle(Move move)
     // The pointer holds the card by its upper edge.
     if (m_drag.isMoving()) return arrange(movedTo(frames, m_frames.card.topLeft()));
     m_glide.stop();
-    if (move == Move::HeldByPointer && m_letGo.isPending() && isBelowPointer()) {
+    const QPoint pointer = QCursor::pos();
+    const bool isHeld = move == Move::HeldByPointer
+        || (move == Move::HomeBelowPointer && !isOver(frames, m_shape.strip, pointer));
+    if (isHeld && m_letGo.isPending() && isBelowPointer()) {
         const bool isSmall = m_manager.state().content.mode == AdaptiveBarMode::Minimized;
-        const QPoint pointer = QCursor::pos();
         arrange(heldBelow(pointer, m_frames, frames, m_shape.strip,
             isSmall ? smallBarUnfolding(position) : Unfolding::Downwards, screen->visibleFrame));
         m_awaitsPointer =
@@ -250,8 +254,9 @@ AdaptiveBarFrames AdaptiveBarWindow::framesAtItsPlace(const QRectF& visibleFrame
     if (m_isPutDownByUser) return frames;
     if (const auto clear = clearOf(m_places.panels(), frames, m_shape.strip, visibleFrame))
         return *clear;
-    // In the lower right corner the small bar covers neither a panel's head nor its buttons.
-    return m_shape.handle == Handle::UpperEdge ? frames : at({1, 0});
+    // An open card folds. In the lower right corner the others cover neither a panel's head nor its
+    // buttons.
+    return m_shape.strip == Strip::Shown ? frames : at({1, 0});
 }
 
 void AdaptiveBarWindow::glideTo(const AdaptiveBarFrames& frames)

@@ -37,6 +37,7 @@ private:
         QSize cardSize;
         Strip strip = Strip::Hidden;
         bool hasSideControls = false;
+        bool isEndOfSession = false; // the question whether to end it, or its summary
         AdaptiveBarWebDragOverlay::Handle handle = AdaptiveBarWebDragOverlay::Handle::UpperEdge;
 
         bool operator==(const Shape&) const = default;
@@ -55,7 +56,8 @@ private:
     void passKeyboardOn(std::size_t from, Qt::FocusReason reason);
 
     // HeldByPointer: what is below the pointer stays there from a click until it leaves the bar.
-    enum class Move { AtOnce, Gliding, HeldByPointer };
+    // HomeBelowPointer: the same, unless the bar's own place lies below the pointer.
+    enum class Move { AtOnce, Gliding, HeldByPointer, HomeBelowPointer };
     void settle(Move move);
     AdaptiveBarFrames framesAtItsPlace(const QRectF& visibleFrame) const;
     void glideTo(const AdaptiveBarFrames& frames);

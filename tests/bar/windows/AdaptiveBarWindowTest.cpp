@@ -552,7 +552,19 @@ TEST_F(AdaptiveBarWindowTest, StepsAsideForAPanelAndFoldsForALargeOne)
     // Panels have their buttons in the head and at the lower left.
     panel.setPanelGeometry({40, 20, 1200, 760});
     panel.show();
-    EXPECT_TRUE(waitUntil([&] { return engine.places().bar.contains(1260, 780); }));
+    const auto isInCorner = [&] { return engine.places().bar.contains(1260, 780); };
+    EXPECT_TRUE(waitUntil(isInCorner));
+
+    // A summary can't fold.
+    panel.hide();
+    EXPECT_TRUE(waitUntil(isAtHome));
+    bar.change([](AdaptiveBarState& state) {
+        state.liveControl.latestSessionSummary = GeminiLiveSessionSummary{.titleText = "Talk"};
+    });
+    EXPECT_TRUE(waitUntil([] { return !strip().isVisible(); }));
+    EXPECT_FALSE(isInCorner());
+    panel.show();
+    EXPECT_TRUE(waitUntil(isInCorner));
 }
 
 TEST_F(AdaptiveBarWindowTest, StepsAsideForWhatAnotherProgramPutsInFront)
@@ -714,6 +726,24 @@ TEST_F(AdaptiveBarWindowTest, OnlyAClickHoldsItBelowThePointer)
     EXPECT_TRUE(card().panelGeometry().contains(QCursor::pos()));
     movePointer({20, 20});
     EXPECT_TRUE(waitUntil([&] { return isAtItsPlace(Strip::Hidden); }));
+}
+
+TEST_F(AdaptiveBarWindowTest, WhoDoesNotEndTheSessionFindsItWhereItWas)
+{
+    startSession();
+    const QString keepGoing =
+        "[...document.querySelectorAll('button')].find(b => b.textContent == 'Keep going')";
+    for (const QPointF place : anchorPlaces(screens.front().visibleFrame)) {
+        bar.updatePositionFromWindowFrame(place, screens.front());
+        const QRect home = card().panelGeometry();
+        for (int time = 0; time < 2; ++time) {
+            click(strip(), "[...document.querySelectorAll('button')].at(-1)");
+            ASSERT_TRUE(waitUntil([] { return !strip().isVisible(); }));
+            click(card(), keepGoing);
+            ASSERT_TRUE(waitUntil([] { return strip().isVisible(); }));
+            EXPECT_EQ(card().panelGeometry(), home);
+        }
+    }
 }
 
 // A page that takes a touch or a pen gets no click of the mouse for it.
