@@ -4,7 +4,7 @@
 
 Service::Service(const QString& storePath, const std::optional<ProviderKey>& key)
     : m_store(storePath)
-    , m_providerRoutes(m_api, m_clock, key)
+    , m_providerRoutes(m_api, m_store, m_clock, key)
 {
     // Keeps what the program reports, so that one can look at it.
     for (const char* kind : {"events", "persons"}) {

@@ -8,6 +8,7 @@
 #include "base/JsonText.h"
 #include "challenges/ChallengeMilestoneDirective.h"
 #include "memory/GeminiLiveSessionSummary.h"
+#include "memory/QuillfernUserProfileSnapshot.h"
 
 using namespace std::chrono_literals;
 using Effort = ProviderQuestion::Effort;
@@ -201,16 +202,33 @@ Where the present plan is to be changed, keep its title, and give all its steps 
 Ask one to three clarifying questions only if no useful result is possible without them, "force_plan" is false and no earlier ones were answered; otherwise leave that list empty.
 )";
 
+ProviderRoute planRoute(
+    const char* resultKind, const char* failureText, const char* instructions, const Json& schema)
+{
+    return {.path = "project-plan",
+        .resultKind = resultKind,
+        .required = {"goal", "background"},
+        .instructions = instructions,
+        .schema = schema,
+        .searchesWeb = true,
+        .effort = Effort::High,
+        .timeLimit = 170s,
+        .failureCode = "gemini_upstream",
+        .failureText = failureText,
+        .reply = projectPlan};
+}
+
 const std::vector<ProviderRoute>& routes()
 {
     static const std::vector<ProviderRoute> table{
         {.path = "context-turn",
             .required = {"prompt"},
             .instructions =
-                R"(You answer a question about the screen of a person who works with Quillfern, a desktop companion. You see a picture of the screen, without Quillfern's own windows and those that the person hides. The message is a request as JSON: the question ("prompt") and what is known of the work ("working_context", with the plan that is followed and the last questions with their answers).
+                R"(You answer a question about the screen of a person who works with Quillfern, a desktop companion. You see a picture of the screen, without Quillfern's own windows and those that the person hides. The message is a request as JSON: the question ("prompt") and what is known of the work ("working_context", with the plan that is followed, and what was typed, said and written last).
 The plan is one of several that the person may have. What is meant for another one changes nothing here: leave "context_patch" and "plan_patch" null, and say that they can tell it in a session, or choose that plan under Projects and type it again.
 Answer from what the picture shows and say so when it doesn't show enough. Never invent hidden state. "answer_text" is one concise answer or next action of less than 420 characters that can be spoken and names which of several things it means; "detail_text" is the full answer with exact labels and error texts.
-"context_patch" holds what is worth remembering of this turn, or is null. "plan_patch" is null unless the question or the screen shows that the plan has changed: "update" with "updated_steps" for finished steps and the next active one, "replace" with "steps" for a new plan that was asked for, "complete" after the last step, "clear" to hide the plan, which stays under Projects. Keep the ids of known steps.)",
+"context_patch" holds what is worth remembering of this turn, or is null. "plan_patch" is null unless the question or the screen shows that the plan has changed: "update" with "updated_steps" for finished steps and the next active one and with "inserted_steps" for further ones, "replace" with "steps" for a new plan that was asked for, "complete" after the last step, "clear" to hide the plan, which stays under Projects. Keep the ids of known steps.
+You aren't told of a plan on which all is done. "inserted_steps" go there all the same, and where there is no plan, they are a new one, which "title_text" names. A new plan knows nothing of earlier answers but what stands in "context_patch".)",
             .schema = object({{"screen_analysis",
                                   object({{"answer_text", text}, {"detail_text", text},
                                       {"confidence", oneOf({"high", "medium", "low"})}})},
@@ -220,59 +238,23 @@ Answer from what the picture shows and say so when it doesn't show enough. Never
             .failureCode = "gemini_upstream",
             .failureText = "The question about the screen could not be answered",
             .reply = contextTurn},
-        {.path = "project-plan",
-            .resultKind = "answer",
-            .required = {"goal", "background"},
-            .instructions =
-                R"(Answer the question that stands in "goal". "answer_text" is the answer in one or two sentences that can be spoken; "detail_text" is the full answer with reasons and trade-offs.)",
-            .schema = object({{"answer_text", text}, {"detail_text", text},
-                {"context_patch", orNull(contextPatch)}}),
-            .searchesWeb = true,
-            .effort = Effort::High,
-            .timeLimit = 170s,
-            .failureCode = "gemini_upstream",
-            .failureText = "The question could not be answered",
-            .reply = projectPlan},
-        {.path = "project-plan",
-            .resultKind = "plan",
-            .required = {"goal", "background"},
-            .instructions = "Draw up the working plan.",
-            .schema = object({{"clarifying_questions", questions}, {"plan_patch", newPlan},
-                {"context_patch", orNull(contextPatch)}}),
-            .searchesWeb = true,
-            .effort = Effort::High,
-            .timeLimit = 170s,
-            .failureCode = "gemini_upstream",
-            .failureText = "The plan could not be drawn up",
-            .reply = projectPlan},
-        {.path = "project-plan",
-            .resultKind = "guided_project",
-            .required = {"goal", "background"},
-            .instructions =
-                R"(Draw up a guided project: the plan, and in "session_template" the instructions by which a voice assistant leads through it. "sessionInstructions" names the goal, the starting point, the constraints and each step with its commands, in less than 10000 characters. With "stretch_opt_in", end with one bolder version.)",
-            .schema = object({{"clarifying_questions", questions}, {"plan_patch", newPlan},
+        planRoute("answer", "The question could not be answered",
+            R"(Answer the question that stands in "goal". "answer_text" is the answer in one or two sentences that can be spoken; "detail_text" is the full answer with reasons and trade-offs.)",
+            object({{"answer_text", text}, {"detail_text", text},
+                {"context_patch", orNull(contextPatch)}})),
+        planRoute("plan", "The plan could not be drawn up", "Draw up the working plan.",
+            object({{"clarifying_questions", questions}, {"plan_patch", newPlan},
+                {"context_patch", orNull(contextPatch)}})),
+        planRoute("guided_project", "The project could not be planned",
+            R"(Draw up a guided project: the plan, and in "session_template" the instructions by which a voice assistant leads through it. "sessionInstructions" names the goal, the starting point, the constraints and each step with its commands, in less than 10000 characters. With "stretch_opt_in", end with one bolder version.)",
+            object({{"clarifying_questions", questions}, {"plan_patch", newPlan},
                 {"context_patch", orNull(contextPatch)},
                 {"session_template",
                     object({{"name", text}, {"category", text}, {"summary", text},
-                        {"sessionInstructions", text}})}}),
-            .searchesWeb = true,
-            .effort = Effort::High,
-            .timeLimit = 170s,
-            .failureCode = "gemini_upstream",
-            .failureText = "The project could not be planned",
-            .reply = projectPlan},
-        {.path = "project-plan",
-            .resultKind = "challenge",
-            .required = {"goal", "background"},
-            .instructions =
-                R"(Draw up a challenge of some weeks, 30 days unless the goal names another time: at most twelve milestones that follow each other without gaps from day 1 to the last, each with one to three checkpoints of two to five steps.)",
-            .schema = object({{"clarifying_questions", questions}, {"challenge", challenge}}),
-            .searchesWeb = true,
-            .effort = Effort::High,
-            .timeLimit = 170s,
-            .failureCode = "gemini_upstream",
-            .failureText = "The challenge could not be planned",
-            .reply = projectPlan},
+                        {"sessionInstructions", text}})}})),
+        planRoute("challenge", "The challenge could not be planned",
+            R"(Draw up a challenge of some weeks, 30 days unless the goal names another time: at most twelve milestones that follow each other without gaps from day 1 to the last, each with one to three checkpoints of two to five steps.)",
+            object({{"clarifying_questions", questions}, {"challenge", challenge}})),
         {.path = "project-intake",
             .instructions =
                 R"(You find out in a short conversation what a person wants to make, so that it can be planned. The message is a request as JSON: the conversation so far ("turns") and what is known ("slots").
@@ -341,6 +323,9 @@ ProviderQuestion questionFor(const ProviderRoute& route, Json request, const QDa
         instructions +=
             "\nAll texts are shown as they are: write plain text without Markdown. Code "
             "has no fence and, except in steps, stands on lines of its own.";
+    if (request.contains("background_profile"))
+        instructions += "\n\"background_profile\" is what the person told of themselves earlier: "
+                        "what they say now counts more.";
     const QString language = textOf(request, "response_language");
     if (!language.isEmpty())
         instructions += language == "traditional_chinese_taiwan"
@@ -380,8 +365,10 @@ int statusOf(const ProviderFailure& failure)
 
 }
 
-ProviderRoutes::ProviderRoutes(Api& api, Clock& clock, const std::optional<ProviderKey>& key)
-    : m_clock(clock)
+ProviderRoutes::ProviderRoutes(
+    Api& api, const Store& store, Clock& clock, const std::optional<ProviderKey>& key)
+    : m_store(store)
+    , m_clock(clock)
 {
     if (!key) {
         // No fixed rule can stand in for the web.
@@ -395,21 +382,27 @@ ProviderRoutes::ProviderRoutes(Api& api, Clock& clock, const std::optional<Provi
     std::set<QString> paths;
     for (const ProviderRoute& route : routes()) paths.insert(route.path);
     for (const QString& path : paths)
-        api.route(path, [this, path](const QString&, ServiceRequest request, std::stop_token stop) {
-            return answer(path, std::move(request), stop);
-        });
+        api.route(path,
+            [this, path](const QString& account, ServiceRequest request, std::stop_token stop) {
+                return answer(account, path, std::move(request), stop);
+            });
 }
 
 Task<ServiceReply> ProviderRoutes::answer(
-    QString path, ServiceRequest request, std::stop_token stop)
+    QString account, QString path, ServiceRequest request, std::stop_token stop)
 {
-    const Json body = request.json();
+    Json body = request.json();
     const ProviderRoute* const route = routeFor(path, body);
     if (!route) co_return ServiceReply::refusal("Unknown kind of result", "invalid_result_kind");
     for (const QString member : route->required)
         if (textOf(body, member.toUtf8()).trimmed().isEmpty())
             co_return ServiceReply::refusal(
                 "The request lacks its " + member, (member + "_required").toUtf8());
+    const auto profile = m_store.get(account, "user-profile", "current");
+    if (profile && route->reply != webSearch) // the web needn't know who asks
+        if (const auto facts =
+                fromJson<QuillfernUserProfileSnapshot>(*profile).backgroundProfilePromptText())
+            body["background_profile"] = toJson(*facts);
 
     if (route->resultKind && request.header("Accept").contains("text/event-stream"))
         co_return ServiceReply{.contentType = "text/event-stream",

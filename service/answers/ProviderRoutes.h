@@ -2,6 +2,7 @@
 
 #include "AnswerProvider.h"
 #include "service/Api.h"
+#include "service/Store.h"
 
 #include "base/Clock.h"
 
@@ -11,14 +12,17 @@ struct ProviderRoute;
 // that answer by fixed rules, and cost money: all of them ask for an account.
 class ProviderRoutes {
 public:
-    ProviderRoutes(Api& api, Clock& clock, const std::optional<ProviderKey>& key);
+    ProviderRoutes(
+        Api& api, const Store& store, Clock& clock, const std::optional<ProviderKey>& key);
 
 private:
-    Task<ServiceReply> answer(QString path, ServiceRequest request, std::stop_token stop);
+    Task<ServiceReply> answer(
+        QString account, QString path, ServiceRequest request, std::stop_token stop);
     Task<Json> resultOf(const ProviderRoute* route, Json request, std::stop_token stop);
     Task<> streamPlan(
         const ProviderRoute* route, Json request, ServiceReply::Write write, std::stop_token stop);
 
+    const Store& m_store;
     Clock& m_clock;
     std::unique_ptr<AnswerProvider> m_provider;
 };

@@ -244,6 +244,38 @@ TEST_P(ProviderRoutesTest, AsksAndSumsUp)
     EXPECT_TRUE(asked.back().body.contains("remotion-deps-installed")) << "or it names none";
 }
 
+TEST_P(ProviderRoutesTest, KnowsThePersonExceptWhereItSearchesTheWeb)
+{
+    const auto fact = [](const QString& value, double confidence) {
+        return UserProfileFact{
+            .id = value, .key = "Food", .value = value, .confidence = confidence};
+    };
+    const QuillfernUserProfileSnapshot profile{
+        .facts = {fact("no milk", 0.4), fact("no rye", 0.3)}};
+    const auto ask = [&](const char* route, const Json& body) {
+        const HttpReply reply = runTask([&](std::stop_token stop) {
+            return http.send(backend.request(route, token, body), stop);
+        });
+        return reply.status;
+    };
+    const auto tellsOfPerson = [&](const char* route, const char* resultKind = "") {
+        ask(route,
+            {{"prompt", "a"}, {"goal", "a"}, {"background", "a"}, {"query", "a"},
+                {"result_kind", resultKind}});
+        const QByteArray& body = asked.back().body;
+        EXPECT_FALSE(body.contains("no rye"));
+        EXPECT_EQ(body.contains("no milk"), body.contains("what they say now counts more"));
+        return body.contains("no milk");
+    };
+    EXPECT_FALSE(tellsOfPerson("context-turn")) << "nothing is known yet";
+    EXPECT_EQ(ask("user-profile/sync", {{"profile", toJson(profile)}}), 200);
+    for (const char* route : {"context-turn", "project-intake", "working-session-summary"})
+        EXPECT_TRUE(tellsOfPerson(route)) << route;
+    for (const char* kind : {"answer", "plan", "guided_project", "challenge"})
+        EXPECT_TRUE(tellsOfPerson("project-plan", kind)) << kind;
+    EXPECT_FALSE(tellsOfPerson("live-web-search"));
+}
+
 TEST_P(ProviderRoutesTest, FindsOnlyWhatTheSearchReports)
 {
     const LiveService live{
