@@ -44,7 +44,7 @@ CompanionManager::CompanionManager(CompanionSurroundings surroundings)
     , m_challengeProjects(m_services, m_projects)
     , m_liveMode(m_services, m_permissions, m_projects)
     , m_listening(m_services)
-    , m_screenQuestions(m_services, m_projects)
+    , m_screenQuestions(m_services, m_recorder, m_projects)
     , m_planning(m_services, m_projects, m_challengeProjects, m_liveMode)
     , m_thinking(m_services, m_recorder, m_projects, m_planning)
     , m_guidedProjects(m_services, m_projects, m_challengeProjects, m_liveMode, *m_barWindows)
@@ -325,6 +325,12 @@ SessionInstructions CompanionManager::instructions() const
     const auto& plan = m_memory.atWork.plan();
     if (instructions.guide) instructions.guide->isFinished = plan && !plan->hasOpenTask();
     return instructions;
+}
+
+QString CompanionManager::projectNotes() const
+{
+    const auto& project = m_memory.atWork.project();
+    return project ? workingSummary(*project) : QString();
 }
 
 std::optional<QString> CompanionManager::objectionTo(

@@ -92,6 +92,7 @@ private:
     std::optional<QString> userProfileText() const override;
     std::optional<QString> workingContextText() const override;
     SessionInstructions instructions() const override;
+    QString projectNotes() const override;
     std::optional<QString> objectionTo(const GeminiLiveDeepThinkingRequest& request) const override;
     bool begin(const GeminiLiveDeepScreenAnalysisRequest& request) override;
     bool begin(const GeminiLiveDeepThinkingRequest& request) override;

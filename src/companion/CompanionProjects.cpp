@@ -194,14 +194,11 @@ CompanionProjects::Landing CompanionProjects::applyTurn(const WorkPlace& asked, 
     return landing;
 }
 
-void CompanionProjects::keepAnswer(
-    const Selection& place, QuillfernProjectMessage question, QuillfernProjectMessage answer)
+void CompanionProjects::keepMessages(
+    const Selection& place, std::vector<QuillfernProjectMessage> messages)
 {
     QuillfernProjectStore& projects = m_services.memory.projects;
     const QDateTime now = m_services.clock.now();
-    question.role = QuillfernProjectMessageRole::User;
-    answer.role = QuillfernProjectMessageRole::Assistant;
-    std::vector messages{std::move(question), std::move(answer)};
     projects.completeMessages(messages, place, now);
     projects.addMessages(messages);
     projects.recordSessionActivity(place.projectID, place.sessionID, now);
@@ -248,8 +245,9 @@ CompanionProjects::Landing CompanionProjects::applyPatch(const WorkPlace& asked,
         (purpose ? purpose == PlanPurpose::Change : patch.action == Action::Update)
         && (isCalledSo || areStepsOf(asked.plan, drawn.tasks));
     const bool isGivenUp = project && m_owners.isGivenUp(project->id);
+    const bool isNewByStep = asked.plan.empty() && !patch.insertedSteps.empty();
     Selection place;
-    if (drawn.tasks.empty() || finishesPlan(patch)
+    if ((drawn.tasks.empty() && !isNewByStep) || finishesPlan(patch)
         || (!asked.plan.empty() && !isGivenUp && !isOthers
             && (isForOwnPlan || m_owners.ownerOf(drawn, {*asked.selection}, author)))) {
         const PlanItems steps = project ? planOf(project->id) : PlanItems();
@@ -261,7 +259,8 @@ CompanionProjects::Landing CompanionProjects::applyPatch(const WorkPlace& asked,
         changePlan(project->id, *changed);
         place = *asked.selection;
     } else {
-        place = startPlan(asked, title, patchedItems({}, patch, {}, now));
+        place = startPlan(asked, title.isEmpty() && !asked.selection ? turn.firstTitle : title,
+            patchedItems({}, patch, {}, now));
     }
     if (atWork.is(place.projectID)) m_services.bar.presentPlan();
     return {.place = place, .hasChangedPlan = true};

@@ -62,10 +62,8 @@ public:
         bool hadNoRoom = false; // in the part of a challenge, which is as it was
     };
     Landing applyTurn(const WorkPlace& asked, const Turn& turn);
-    // Among the messages of that session, below its question. Each brings its kind, text and
-    // metadata.
-    void keepAnswer(
-        const Selection& place, QuillfernProjectMessage question, QuillfernProjectMessage answer);
+    // Behind the others of that session. Each brings its role, kind, text and metadata.
+    void keepMessages(const Selection& place, std::vector<QuillfernProjectMessage> messages);
     // Whether the user has turned to no other project or talk since, and isn't ending theirs.
     bool isStillAt(const WorkPlace& asked) const;
 

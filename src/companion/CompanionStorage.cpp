@@ -140,9 +140,8 @@ std::optional<ProjectCreateRequest> CompanionStorage::projectCreation(
 {
     const auto& store = m_memory.projects;
     const auto project = store.project(selection.projectID);
-    const auto session =
-        std::ranges::find(store.sessions(), selection.sessionID, &QuillfernProjectSession::id);
-    if (!project || session == store.sessions().end()) return std::nullopt;
+    const auto session = store.session(selection.sessionID);
+    if (!project || !session) return std::nullopt;
     return ProjectCreateRequest{
         *project, *session, store.planItemsForProject(selection.projectID), {}};
 }
@@ -253,9 +252,7 @@ Task<std::vector<QuillfernProjectSession>> CompanionStorage::loadProjectSessions
         StorageKind::Projects, ask, stop);
     std::vector<QuillfernProjectSession> unknown;
     for (const auto& session : reply.sessions)
-        if (!std::ranges::count(
-                m_memory.projects.sessions(), session.id, &QuillfernProjectSession::id))
-            unknown.push_back(session);
+        if (!m_memory.projects.session(session.id)) unknown.push_back(session);
     account.unloadedSessions.add(unknown);
     m_memory.projects.replaceSessions(reply.sessions, projectID);
     co_return reply.sessions;

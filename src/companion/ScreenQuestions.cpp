@@ -8,6 +8,8 @@
 #include "live/session/ToolResults.h"
 #include "memory/ScreenQuestionHistoryStore.h"
 
+#include <ranges>
+
 using namespace std::chrono_literals;
 using Phase = AdaptiveBarDeepThinkingProgressPhase;
 
@@ -34,8 +36,10 @@ QString textOf(bool value) { return value ? "true" : "false"; }
 
 }
 
-ScreenQuestions::ScreenQuestions(const CompanionServices& services, CompanionProjects& projects)
+ScreenQuestions::ScreenQuestions(
+    const CompanionServices& services, const SessionRecorder& recorder, CompanionProjects& projects)
     : m_services(services)
+    , m_recorder(recorder)
     , m_projects(projects)
     , m_contextTurns(m_services.backend)
     , m_screenAnalysis(m_services.backend)
@@ -70,12 +74,11 @@ void ScreenQuestions::askScreenQuestion(const QString& text)
         {.questionText = question,
             .answerText = localized("Taking a closer look at the current screen."),
             .isLoading = true});
-    const Thread thread = assignThread(question);
     const Run asked{.promptText = question,
         .questionText = question,
-        .thread = thread,
+        .thread = assignThread(question),
         .place = m_services.memory.atWork.place(),
-        .context = contextOf(thread.id)};
+        .context = m_services.memory.workingContext.currentSnapshot()};
     m_question.start([this, asked](std::stop_token stop) { return run(asked, stop); });
 }
 
@@ -93,12 +96,11 @@ void ScreenQuestions::handleDeepScreenAnalysisRequest(
         });
         return;
     }
-    const Thread thread = assignThread(request.questionText);
     const Run reading{.promptText = request.analysisPromptText(),
         .questionText = request.questionText,
-        .thread = thread,
+        .thread = assignThread(request.questionText),
         .place = m_services.memory.atWork.place(),
-        .context = contextOf(thread.id),
+        .context = m_services.memory.workingContext.currentSnapshot(),
         .usesResponsiveProfile = geminiLiveDeepScreenAnalysisUsesResponsiveProfile(),
         .liveRequestID = request.id};
     m_services.bar.showDeepThinkingProgress(progressKind, Phase::Understanding);
@@ -152,13 +154,11 @@ void ScreenQuestions::continueScreenQuestionThread(QUuid threadID)
 {
     QuillfernProjectStore& projects = m_services.memory.projects;
     ScreenQuestionHistory& history = m_services.memory.screenQuestions;
-    const auto& sessions = projects.sessions();
-    const auto found = std::ranges::find(sessions, threadID, &QuillfernProjectSession::id);
-    if (found != sessions.end()) {
-        const QuillfernProjectSession session = *found;
-        projects.selectProject(session.projectID, session.id);
-        m_services.storage.loadProjectMessagesIfNeeded(session.id);
-        history.selectThread(session.id, session.title);
+    if (const auto session = projects.session(threadID)) {
+        projects.selectProject(session->projectID, session->id);
+        projects.recordSessionActivity(session->projectID, session->id, m_services.clock.now());
+        m_services.storage.loadProjectMessagesIfNeeded(session->id);
+        history.selectThread(session->id, session->title);
     } else {
         const auto groups = ScreenQuestionHistoryStore::threadGroups(history.entries());
         const auto group =
@@ -177,23 +177,20 @@ void ScreenQuestions::continueScreenQuestionThread(QUuid threadID)
         {{"action", "screen_question_thread_continued"}, {"source", "settings"}});
 }
 
-// The active thread unless it belongs to another project, else the session at work, the thread of
-// the last 45 minutes, or a new one.
+// The active thread unless it was left, else the session at work, the thread of the last 45
+// minutes, or a new one.
 ScreenQuestions::Thread ScreenQuestions::assignThread(const QString& question)
 {
     ScreenQuestionHistory& history = m_services.memory.screenQuestions;
+    QuillfernProjectStore& projects = m_services.memory.projects;
     const auto groups = ScreenQuestionHistoryStore::threadGroups(history.entries());
     const auto planTitle = workingPlanThreadTitle();
     const auto titleOfQuestion = ScreenQuestionHistoryEntry::threadTitle({}, question);
     const auto place = m_services.memory.atWork.selection();
-    const auto isElsewhere = [&](QUuid threadID) {
-        const auto session = sessionOf(threadID);
-        return session && place && session->projectID != place->projectID;
-    };
 
     const auto choose = [&]() -> Thread {
         if (const auto& active = m_services.state.activeScreenQuestionThreadID();
-            active && !isElsewhere(*active)) {
+            active && !isLeft(*active)) {
             if (const auto& title = m_services.state.activeScreenQuestionThreadTitle())
                 return {*active, *title};
             if (planTitle) return {*active, *planTitle};
@@ -201,54 +198,98 @@ ScreenQuestions::Thread ScreenQuestions::assignThread(const QString& question)
                 std::ranges::find(groups, *active, &ScreenQuestionHistoryThreadGroup::id);
             return {*active, group == groups.end() ? titleOfQuestion : group->titleText};
         }
-        if (const auto session = place ? sessionOf(place->sessionID) : std::nullopt)
+        if (const auto session = place ? projects.session(place->sessionID) : std::nullopt)
             return {session->id, session->title};
-        if (!groups.empty()
+        if (!groups.empty() && !isLeft(groups.front().id)
             && groups.front().latestAskedAt().addDuration(45min) >= m_services.clock.now())
             return {groups.front().id, groups.front().titleText};
         return {QUuid::createUuid(), titleOfQuestion};
     };
     const Thread thread = choose();
     history.selectThread(thread.id, thread.titleText);
+    // The user may have looked at another session meanwhile.
+    if (const auto session = projects.session(thread.id);
+        session && !m_services.memory.atWork.isInSession())
+        projects.selectProject(session->projectID, session->id);
     return thread;
 }
 
-std::optional<QuillfernProjectSession> ScreenQuestions::sessionOf(QUuid threadID) const
+// For another project or a later session, or because its own is gone.
+bool ScreenQuestions::isLeft(QUuid threadID) const
 {
-    const auto& sessions = m_services.memory.projects.sessions();
-    const auto found = std::ranges::find(sessions, threadID, &QuillfernProjectSession::id);
-    return found == sessions.end() ? std::nullopt : std::optional(*found);
+    const QuillfernProjectStore& projects = m_services.memory.projects;
+    const auto session = projects.session(threadID);
+    if (!session) return threadID != m_continuedThreadID;
+    const auto place = m_services.memory.atWork.selection();
+    const auto here = place ? projects.session(place->sessionID) : std::nullopt;
+    return here
+        && (here->projectID != session->projectID
+            || here->lastActivityAt > session->lastActivityAt);
 }
 
-// "And the second one?" is about an answer of which the working context knows only the beginning.
-QuillfernWorkingContextSnapshot ScreenQuestions::contextOf(QUuid threadID) const
+static std::vector<QuillfernProjectMessage> messagesOf(const ScreenQuestionHistoryEntry& entry)
 {
-    using Event = QuillfernWorkingContextEvent;
-    using enum QuillfernWorkingContextEventKind;
-    auto context = m_services.memory.workingContext.currentSnapshot();
-    if (!sessionOf(threadID) && threadID != m_continuedThreadID)
-        return context; // its project was deleted
-    auto& events = context.recentEvents;
-    std::vector<Event> wholeEvents;
-    int questionCount = 5;
-    qsizetype room = 12000; // characters
-    for (const auto& entry : m_services.memory.screenQuestions.entries()) { // newest first
-        if (entry.workThreadID != threadID) continue;
-        room -= characterCount(entry.questionText);
-        if (questionCount-- == 0 || room <= 0) break;
-        const QString detail = entry.hasSeparateDetail() ? "\n\n" + entry.detailText : QString();
-        const Event question{newUuidText(), UserQuestion, entry.questionText, entry.askedAt};
-        const Event answer{newUuidText(), AssistantAnswer,
-            firstCharacters(entry.answerText + detail, room), entry.askedAt};
-        room -= characterCount(answer.text);
-        const auto known = std::ranges::find(
-            events, normalizedSingleLineText(entry.questionText, 700), &Event::text);
-        if (known != events.end()) // its answer comes next
-            events.erase(known, known + std::min<std::ptrdiff_t>(2, events.end() - known));
-        wholeEvents.insert(wholeEvents.begin(), {question, answer});
+    QuillfernProjectMessage question{.role = QuillfernProjectMessageRole::User,
+        .kind = QuillfernProjectMessageKind::ScreenQuestion,
+        .text = entry.questionText,
+        .metadata = {{"confidence", nameOf(entry.confidence)}},
+        .createdAt = entry.askedAt};
+    QuillfernProjectMessage answer{.role = QuillfernProjectMessageRole::Assistant,
+        .kind = QuillfernProjectMessageKind::ScreenAnswer,
+        .text = entry.answerText,
+        .metadata = {{"model", entry.model},
+            {"did_update_working_context", textOf(entry.didUpdateWorkingContext)},
+            {"did_update_plan", textOf(entry.didUpdatePlan)}},
+        .createdAt = entry.askedAt};
+    if (entry.hasSeparateDetail()) answer.metadata["detail"] = entry.detailText;
+    return {std::move(question), std::move(answer)};
+}
+
+std::vector<QuillfernProjectMessage> ScreenQuestions::messagesIn(QUuid threadID) const
+{
+    const QuillfernProjectStore& projects = m_services.memory.projects;
+    std::vector<QuillfernProjectMessage> messages;
+    if (projects.session(threadID)) {
+        messages = projects.messagesForSession(threadID);
+        std::ranges::move(m_recorder.unsavedMessages(threadID), std::back_inserter(messages));
+    } else {
+        for (const auto& entry : m_services.memory.screenQuestions.entries() | std::views::reverse)
+            if (entry.workThreadID == threadID)
+                std::ranges::move(messagesOf(entry), std::back_inserter(messages));
     }
-    events.insert(events.end(), wholeEvents.begin(), wholeEvents.end());
-    std::ranges::stable_sort(events, {}, &Event::createdAt);
+    return messages;
+}
+
+// "Make it shorter" is about a text of which the working context knows only the beginning, and what
+// was said in a talk it doesn't know at all.
+static QuillfernWorkingContextSnapshot withMessages(
+    QuillfernWorkingContextSnapshot context, const std::vector<QuillfernProjectMessage>& messages)
+{
+    using Kind = QuillfernProjectMessageKind;
+    using EventKind = QuillfernWorkingContextEventKind;
+    auto& events = context.recentEvents;
+    qsizetype room = 12000; // characters, the newest ones
+    qsizetype roomForSpeech = room / 2; // or a long talk would push out a text before it
+    std::vector<QuillfernWorkingContextEvent> whole;
+    for (const QuillfernProjectMessage& message : messages | std::views::reverse) {
+        const bool isSpeech = message.kind == Kind::LiveTranscript;
+        const bool isText = message.kind == Kind::ScreenQuestion
+            || message.kind == Kind::ScreenAnswer || message.kind == Kind::AssistantText;
+        if (!isSpeech && !isText) continue;
+        const QString text =
+            firstCharacters(message.wholeText(), isSpeech ? std::min(room, roomForSpeech) : room);
+        if (text.isEmpty()) continue;
+        room -= characterCount(text);
+        if (isSpeech) roomForSpeech -= characterCount(text);
+        const bool isOfUser = message.role == QuillfernProjectMessageRole::User;
+        whole.push_back(
+            {newUuidText(), isOfUser ? EventKind::UserQuestion : EventKind::AssistantAnswer, text,
+                message.createdAt});
+        const QString line = text.simplified();
+        std::erase_if(events, [&](const auto& known) { return line.startsWith(known.text); });
+    }
+    events.insert(events.end(), whole.rbegin(), whole.rend());
+    std::ranges::stable_sort(events, {}, &QuillfernWorkingContextEvent::createdAt);
     return context;
 }
 
@@ -260,7 +301,7 @@ std::optional<QString> ScreenQuestions::workingPlanThreadTitle() const
 
 // The answer may have given the plan another title. A new plan begins its own thread, and so does a
 // new project.
-ScreenQuestions::Thread ScreenQuestions::refreshed(
+ScreenQuestions::Thread ScreenQuestions::threadOfAnswer(
     const Run& run, std::optional<QuillfernProjectSelection>& place)
 {
     ScreenQuestionHistory& history = m_services.memory.screenQuestions;
@@ -308,6 +349,10 @@ Task<GeminiContextTurnResult> ScreenQuestions::ask(Run run, std::stop_token stop
         throw GeminiScreenAnalysisClientError(localized("No current screen frame is available."));
     else
         question.imageData = co_await m_services.takePicture(6, stop);
+    if (!m_services.memory.atWork.isInSession()
+        && m_services.memory.projects.session(run.thread.id))
+        co_await m_services.storage.loadLastTalk(run.thread.id, stop);
+    run.context = withMessages(run.context, messagesIn(run.thread.id));
 
     showProgress(run, Phase::ReadingSources);
     m_services.analytics.capture("deep_thinking_started",
@@ -354,7 +399,7 @@ void ScreenQuestions::finish(const Run& run, const GeminiContextTurnResult& resu
     if (hadNoRoom) answer.answerText = noRoomText();
     if (!requestID) m_services.state.screenAnalysisState.set(answer);
     const bool isAtWork = hasStayed || (place && m_services.memory.atWork.is(place->projectID));
-    const Thread thread = isAtWork ? refreshed(run, place) : run.thread;
+    const Thread thread = isAtWork ? threadOfAnswer(run, place) : run.thread;
     const ScreenQuestionHistoryEntry entry{.id = QUuid::createUuid(),
         .workThreadID = thread.id,
         .workThreadTitle =
@@ -401,7 +446,8 @@ void ScreenQuestions::fail(const Run& run, const std::exception& error)
         "closely and ask them to zoom in or try again.");
 }
 
-// The question with its answer also goes into a project's session, whatever its thread.
+// The question with its answer also goes into the project: into the session that is its thread, if
+// that is one of its own.
 void ScreenQuestions::fileEntry(
     const ScreenQuestionHistoryEntry& entry, const std::optional<QuillfernProjectSelection>& place)
 {
@@ -409,17 +455,10 @@ void ScreenQuestions::fileEntry(
     m_services.storage.syncScreenQuestionHistory(entry);
 
     if (!place) return;
-    QuillfernProjectMessage answer{.kind = QuillfernProjectMessageKind::ScreenAnswer,
-        .text = entry.answerText,
-        .metadata = {{"model", entry.model},
-            {"did_update_working_context", textOf(entry.didUpdateWorkingContext)},
-            {"did_update_plan", textOf(entry.didUpdatePlan)}}};
-    if (entry.hasSeparateDetail()) answer.metadata["detail"] = entry.detailText;
-    m_projects.keepAnswer(*place,
-        {.kind = QuillfernProjectMessageKind::ScreenQuestion,
-            .text = entry.questionText,
-            .metadata = {{"confidence", nameOf(entry.confidence)}}},
-        std::move(answer));
+    const auto session = m_services.memory.projects.session(entry.workThreadID);
+    const bool isThreadThere = session && session->projectID == place->projectID;
+    m_projects.keepMessages(
+        {place->projectID, isThreadThere ? session->id : place->sessionID}, messagesOf(entry));
 }
 
 void ScreenQuestions::showProgress(const Run& run, Phase phase)

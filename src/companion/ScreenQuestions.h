@@ -9,7 +9,8 @@
 // live model asks for. There is one of each at a time. Answers are filed under a thread of work.
 class ScreenQuestions {
 public:
-    ScreenQuestions(const CompanionServices& services, CompanionProjects& projects);
+    ScreenQuestions(const CompanionServices& services, const SessionRecorder& recorder,
+        CompanionProjects& projects);
 
     bool canAskScreenQuestion() const;
     // Takes the place of a question that is not answered yet.
@@ -45,10 +46,10 @@ private:
     };
 
     Thread assignThread(const QString& question);
-    std::optional<QuillfernProjectSession> sessionOf(QUuid threadID) const;
-    QuillfernWorkingContextSnapshot contextOf(QUuid threadID) const;
+    bool isLeft(QUuid threadID) const;
+    std::vector<QuillfernProjectMessage> messagesIn(QUuid threadID) const;
     std::optional<QString> workingPlanThreadTitle() const;
-    Thread refreshed(const Run& run, std::optional<QuillfernProjectSelection>& place);
+    Thread threadOfAnswer(const Run& run, std::optional<QuillfernProjectSelection>& place);
     void beginSession(QuillfernProjectSelection& place, const QString& title);
 
     Task<> run(Run run, std::stop_token stop);
@@ -64,6 +65,7 @@ private:
     void answerModel(const QUuid& requestID, const QString& status);
 
     const CompanionServices& m_services;
+    const SessionRecorder& m_recorder;
     CompanionProjects& m_projects;
     const GeminiContextTurnClient m_contextTurns;
     const GeminiScreenAnalysisClient m_screenAnalysis;

@@ -155,6 +155,18 @@ std::vector<QuillfernProjectMessage> SessionRecorder::unsavedAnswers() const
     return {answers.begin(), answers.end()};
 }
 
+std::vector<QuillfernProjectMessage> SessionRecorder::unsavedMessages(QUuid sessionID) const
+{
+    std::vector<QuillfernProjectMessage> unsaved;
+    if (!m_draft) return unsaved;
+    const auto lines = m_services.session.state().fullSessionTranscript().entries();
+    for (std::size_t at = 0; at < m_parts.size(); ++at)
+        if (m_parts[at].place.sessionID == sessionID)
+            std::ranges::move(transcriptOfPart(at, lines), std::back_inserter(unsaved));
+    for (QuillfernProjectMessage& message : unsaved) message.createdAt = m_services.clock.now();
+    return unsaved;
+}
+
 QString SessionRecorder::unsummedNotes() const
 {
     QStringList notes;
@@ -344,8 +356,7 @@ void SessionRecorder::recordPart(std::size_t at, const GeminiLiveSessionHistoryE
         if (!words.isEmpty()) project.context = withUnsummedWords(project.context, words, day);
         if (!hasBeenRead || !summary) return;
         project.context = withDecisions(
-            withWorkingSummary(withoutUnsummedWords(project.context), summary->memoryText(day)),
-            summary->decisions, day);
+            withWorkingSummary(project.context, summary->memoryText(day)), summary->decisions, day);
     });
     projects.recordSessionActivity(projectID, sessionID, time);
     if (messages.empty()) return m_services.storage.syncProjectCreation(part.place);

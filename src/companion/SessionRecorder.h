@@ -33,6 +33,9 @@ public:
     // Those of the project at work, which isn't told of them before the end of the talk.
     std::vector<QuillfernProjectMessage> unsavedAnswers() const;
 
+    // What was said and written there in this talk, which is stored only when that has ended.
+    std::vector<QuillfernProjectMessage> unsavedMessages(QUuid sessionID) const;
+
     // What is known of the projects of this talk since their last summary, for whoever sums it up.
     QString unsummedNotes() const;
 

@@ -76,10 +76,7 @@ QString displayText(const Message& message)
         return GeminiLiveSessionSummary{.titleText = GeminiLiveSessionSummary::memoryTitle()}
             .forReading()
             .summaryText;
-    if (message.kind != QuillfernProjectMessageKind::ScreenAnswer) return message.text;
-    const QString detail = metadataValue(message, "detail").trimmed();
-    if (message.text.contains(detail)) return message.text; // or there is none
-    return message.text + "\n\n" + detail;
+    return message.wholeText();
 }
 
 Json messageObject(const Message& message)

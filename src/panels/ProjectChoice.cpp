@@ -18,9 +18,8 @@ void ProjectChoice::selectSession(QUuid id)
 {
     m_selecting.cancel();
     auto& store = m_companion.memory().projects;
-    const auto& sessions = store.sessions();
-    const auto session = std::ranges::find(sessions, id, &QuillfernProjectSession::id);
-    if (session != sessions.end() && store.selectProject(session->projectID, id))
+    const auto session = store.session(id);
+    if (session && store.selectProject(session->projectID, id))
         m_companion.storage().loadProjectMessagesIfNeeded(id);
 }
 

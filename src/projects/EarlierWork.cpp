@@ -23,7 +23,7 @@ QString howToGoBack(const std::vector<EarlierWork>& work)
     for (const EarlierWork& one : work)
         if (one.isToldInShort) others += planName(one.plan->titleText, one.project);
     return " When they go back to a plan, first show it as it is with update_live_todo_plan: then "
-           "the app goes on in its project."
+           "the app goes on in its project, and answers with what is noted there."
         + (others.isEmpty()
                 ? QString()
                 : " Of other open plans you know only the titles: \"" + others.join("\", \"")

@@ -233,9 +233,10 @@ private:
         const auto id = stableIdentifier(insertion.step.id);
         PlanSteps step = normalizedSteps({insertion.step});
         if (step.empty()) return;
-        // A planner that numbers its steps may take the id of one that it hasn't seen.
+        // A planner that numbers its steps may take the id of one that it hasn't seen, and none is
+        // told of a finished plan.
         const auto known = positionOf(ids, id);
-        if (known
+        if (known && !std::ranges::all_of(seen, isComplete, &Item::status)
             && (isSeen(m_items[*known], seen)
                 || stepOf(m_items[*known], {}).labelText == step[0].labelText))
             return;

@@ -113,6 +113,8 @@ QString workingSummary(const QuillfernProject& project, qsizetype length)
 
 ProjectContext withWorkingSummary(ProjectContext context, const QString& summary)
 {
+    context.erase(unsummedKey);
+    context.erase(notedKey);
     context[summaryKey] = summary;
     return normalizedContext(context);
 }
@@ -120,7 +122,8 @@ ProjectContext withWorkingSummary(ProjectContext context, const QString& summary
 ProjectContext withNotedSummary(ProjectContext context, const QString& summary)
 {
     context[notedKey] = "true";
-    return withWorkingSummary(std::move(context), summary);
+    context[summaryKey] = summary;
+    return normalizedContext(context);
 }
 
 QString unsummedWords(const QuillfernProject& project)
@@ -135,13 +138,6 @@ ProjectContext withUnsummedWords(ProjectContext context, const QString& words, c
     said = lastCharacters((said + ' ' + words).simplified(), room) + " ("
         + day.toString(Qt::ISODate) + ")";
     return normalizedContext(context);
-}
-
-ProjectContext withoutUnsummedWords(ProjectContext context)
-{
-    context.erase(unsummedKey);
-    context.erase(notedKey);
-    return context;
 }
 
 QString unsummedNotes(const QuillfernProject& project)

@@ -24,14 +24,14 @@ ProjectContext withoutWelcome(ProjectContext context);
 
 // With what was decided before, for which a long summary is cut, though not by more than half.
 QString workingSummary(const QuillfernProject& project, qsizetype length = 2000);
+// That of a talk has read what was said and noted before.
 ProjectContext withWorkingSummary(ProjectContext context, const QString& summary);
-// The same where it doesn't come from the summary of a talk.
+// One that is noted of an answer has not.
 ProjectContext withNotedSummary(ProjectContext context, const QString& summary);
 // What was said in talks without a summary stands before the last one, in one paragraph, until the
 // next summary of a talk has read it.
 QString unsummedWords(const QuillfernProject& project);
 ProjectContext withUnsummedWords(ProjectContext context, const QString& words, const QDate& day);
-ProjectContext withoutUnsummedWords(ProjectContext context);
 // With what was noted since that summary, for whoever writes the next one.
 QString unsummedNotes(const QuillfernProject& project);
 // Decisions hold longer than the rest of a summary.

@@ -36,7 +36,7 @@ QStringList messageLines(const std::vector<QuillfernProjectMessage>& messages)
         const QString prefix = nameOf(message.role) + ": ";
         const qsizetype room = std::min(budget - prefix.size(), textLimit);
         if (room < 1) break;
-        const QString text = firstCharacters(message.text, room);
+        const QString text = firstCharacters(message.wholeText(), room);
         lines.append(prefix + text);
         budget -= prefix.size() + characterCount(text);
     }

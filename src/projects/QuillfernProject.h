@@ -152,6 +152,14 @@ struct QuillfernProjectMessage {
     QDateTime createdAt;
     QDateTime updatedAt;
 
+    // Of an answer, the sentence that sums it up and the answer itself
+    QString wholeText() const
+    {
+        const auto detail = metadata.find("detail");
+        if (detail == metadata.end() || text.contains(detail->second.trimmed())) return text;
+        return text + "\n\n" + detail->second.trimmed();
+    }
+
     static void fields(auto& self, auto&& field)
     {
         field("id", self.id);

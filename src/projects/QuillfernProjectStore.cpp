@@ -92,6 +92,11 @@ std::optional<QuillfernProject> QuillfernProjectStore::activeProjectFrom(
     return found == projects().end() ? std::nullopt : std::optional(*found);
 }
 
+std::optional<QuillfernProjectSession> QuillfernProjectStore::session(QUuid id) const
+{
+    return recordWithID(sessions(), id);
+}
+
 std::optional<QuillfernProject> QuillfernProjectStore::selectedProject() const
 {
     return selectedProjectID() ? project(*selectedProjectID()) : std::nullopt;
@@ -99,7 +104,7 @@ std::optional<QuillfernProject> QuillfernProjectStore::selectedProject() const
 
 std::optional<QuillfernProjectSession> QuillfernProjectStore::selectedSession() const
 {
-    return selectedSessionID() ? recordWithID(sessions(), *selectedSessionID()) : std::nullopt;
+    return selectedSessionID() ? session(*selectedSessionID()) : std::nullopt;
 }
 
 std::vector<QuillfernProject> QuillfernProjectStore::activeProjects() const

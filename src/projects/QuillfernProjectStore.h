@@ -38,6 +38,7 @@ public:
     // The one that was made from this template or challenge.
     std::optional<QuillfernProject> activeProjectFrom(
         QuillfernProjectSourceType sourceType, const QString& sourceSlug) const;
+    std::optional<QuillfernProjectSession> session(QUuid id) const;
     std::optional<QuillfernProject> selectedProject() const;
     std::optional<QuillfernProjectSession> selectedSession() const;
     std::vector<QuillfernProject> activeProjects() const;

@@ -591,6 +591,29 @@ TEST_F(EarlierWorkTest, AChallengeIsGoneOnWithInTheSameWay)
     EXPECT_THAT(told(), AllOf(HasSubstr("\"Blog\""), Not(HasSubstr(plan.titleText.toStdString()))));
 }
 
+TEST_F(EarlierWorkTest, TheCallThatLeadsToAPlanIsAnsweredWithWhatIsNotedThere)
+{
+    const auto wedding = add("Wedding", "Invite Cook");
+    companion().projects().keepDecisions(wedding.projectID, {"No nuts for the bride"});
+    add("Garden", "Dig Plant");
+    companion().startLiveMode();
+    stage->run();
+    EXPECT_THAT(told(), AllOf(HasSubstr("Wedding"), HasSubstr("answers with what is noted there")));
+    const auto show = [&](const QString& title, const QString& steps) {
+        return stage->model()
+            .onToolCall(GeminiLiveTodoPlanDirective{.plan = planOf(title, steps)})
+            .dump();
+    };
+    const auto hasNotes = HasSubstr("No nuts for the bride");
+    EXPECT_THAT(show("Wedding", "Invite Cook"), hasNotes);
+    EXPECT_THAT(show("Wedding", "Invite* Cook"), Not(hasNotes)) << "once is enough";
+    EXPECT_THAT(show("Garden", "Dig Plant"), Not(hasNotes));
+    const Json answer = answerToolCall(LiveTool::DraftOrUpdatePlan,
+        {{"question", "Add a cake"}, {"planAction", "modify"}, {"plan", "Wedding"}}, stage->model(),
+        stage->clock.now());
+    EXPECT_THAT(answer.dump(), AllOf(hasNotes, HasSubstr("thinking_started")));
+}
+
 TEST_F(EarlierWorkTest, IsToldToNobodyElse)
 {
     const auto sentTo = [this](const QString& route) {

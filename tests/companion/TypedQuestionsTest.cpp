@@ -130,4 +130,101 @@ TEST_F(TypedQuestionsTest, WhatWasAgreedIsToldToWhoeverSumsUpTheNextTalk)
     }
 }
 
+TEST_F(TypedQuestionsTest, KnowsWhatWasSaidAndWrittenInATalk)
+{
+    const QString letter = QString("Dear Ann. ").repeated(500) + "Yours, Mia";
+    const auto choir = add("Choir");
+    ask("Write to Ann", letter);
+    resume(choir);
+    for (int line = 0; line < 40; ++line) talk(QString("La la la. ").repeated(40));
+    talk("Mrs Beck sings the solo");
+    const auto isTold = AllOf(HasSubstr("Mrs Beck sings the solo"), HasSubstr("Yours, Mia"));
+    EXPECT_THAT(ask("Who sings?"), isTold) << "while they talk";
+    companion().liveMode().stopSession();
+    stage->run(10s);
+    EXPECT_THAT(ask("Who sings then?"), isTold);
+
+    runTask([&](std::stop_token stop) { return companion().finish(stop); });
+    stage->run(2h);
+    startProgram();
+    const std::string told = ask("Who was it?");
+    EXPECT_THAT(told, isTold);
+    EXPECT_EQ(QString::fromStdString(told).count("Who sings?"), 1);
+    EXPECT_LT(QString::fromStdString(told).count("La la la."), 800) << "half of it at most";
+}
+
+// Each question stands in the session that its thread is, and the next talk there knows it.
+TEST_F(TypedQuestionsTest, GoesWhereItsThreadIs)
+{
+    const auto sessionOf = [this](const QString& question) {
+        const auto& messages = stage->projects().messages();
+        return std::ranges::find(messages, question, &QuillfernProjectMessage::text)->sessionID;
+    };
+    const auto expectAt = [&](QUuid session, const QString& question) {
+        ask(question);
+        EXPECT_EQ(entries().front().workThreadID, session) << question.toStdString();
+        EXPECT_EQ(sessionOf(question), session) << question.toStdString();
+        EXPECT_EQ(companion().memory().atWork.selection()->sessionID, session);
+    };
+    const auto first = add("Choir");
+    expectAt(first.sessionID, "Which hall?");
+    companion().screenQuestions().startScreenQuestionThread();
+    const QUuid second = companion().memory().atWork.selection()->sessionID;
+    expectAt(second, "Which piano?");
+    stage->projects().selectProject(first.projectID, first.sessionID); // to read it
+    expectAt(second, "How much is it?");
+    companion().screenQuestions().continueScreenQuestionThread(first.sessionID);
+    expectAt(first.sessionID, "And the large one?");
+
+    // A talk elsewhere is what was last.
+    resume({first.projectID, second});
+    talk("Mrs Beck sings the solo");
+    companion().liveMode().stopSession();
+    stage->run(10s);
+    expectAt(second, "Who sings?");
+    resume({first.projectID, second});
+    companion().screenQuestions().continueScreenQuestionThread(first.sessionID);
+    ask("Is the small one free?");
+    EXPECT_EQ(sessionOf("Is the small one free?"), first.sessionID);
+}
+
+TEST_F(TypedQuestionsTest, LeavesTheThreadOfAProjectThatIsGone)
+{
+    const auto garden = add("Garden");
+    ask("Which roses?", "Red ones");
+    companion().projects().deleteProject(garden.projectID);
+    ask("Which paint?", "Blue or white");
+    EXPECT_EQ(titleAtWork(), "Which paint?");
+    EXPECT_EQ(threadOf("Which paint?"), "Which paint?");
+    EXPECT_THAT(ask("And the second one?"), HasSubstr("Blue or white"));
+
+    // A session that ends before the answer comes leaves nothing of its project.
+    companion().liveMode().startQuickLiveMode();
+    stage->run();
+    const GeminiContextTurnResult result{.screenAnalysisResult = {.answerText = "A lake"}};
+    holdAnswer(
+        "context-turn", toJson(result), [&] { companion().askScreenQuestion("What's that?"); });
+    companion().liveMode().stopSession();
+    gate.release();
+    stage->run(10s);
+    ask("How much paint?", "Two litres");
+    EXPECT_EQ(threadOf("How much paint?"), "Which paint?");
+    EXPECT_THAT(ask("And for two rooms?"), HasSubstr("Two litres"));
+}
+
+TEST_F(TypedQuestionsTest, AddsToAFinishedListAndBeginsOneWhereThereIsNone)
+{
+    const auto adding = [](const QString& step) {
+        return QuillfernWorkingPlanPatch{.action = QuillfernWorkingPlanPatchAction::Update,
+            .insertedSteps = {{.step = planOf("", step).tasks.front()}}};
+    };
+    ask("Put bread on my list", {}, adding("Bread"));
+    EXPECT_EQ(plansIn(stage->projects()), (Plans{{"Put bread on my list", "Bread"}}));
+    ask("Got it", {}, allDone);
+    ask("And milk", {}, adding("Milk")); // its reader numbers the steps anew
+    ask("Got it, too", {}, allDone);
+    ask("Milk again", {}, adding("Milk"));
+    expectPlans({{"Put bread on my list", "Bread* Milk* Milk"}});
+}
+
 }

@@ -111,7 +111,6 @@ TEST(ProjectContext, TellsTheNewestDecisionBesideALongSummary)
     }
     later.context = withUnsummedWords(later.context, "Dear Ann,\n\nsee you", day);
     EXPECT_TRUE(unsummedWords(later).contains("Dear Ann, see you")) << "one paragraph";
-    later.context = withoutUnsummedWords(later.context);
     EXPECT_EQ(workingSummary({.context = withWorkingSummary(later.context, "Done")}),
         workingSummary({.context = withWorkingSummary(project.context, "Done")}));
 }

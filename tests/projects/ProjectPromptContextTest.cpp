@@ -25,6 +25,7 @@ TEST_F(ProjectPromptContext, HoldsPlanAndMessages)
     writable(store.planItems).change([&](auto& items) { items.push_back(part); });
     auto answer = message(2, 11, 2, "Yes,\nclay.");
     answer.role = QuillfernProjectMessageRole::Assistant;
+    answer.metadata["detail"] = "Dig in some sand.";
     writable(store.messages)
         .set({answer, message(1, 11, 1, "Is it clay?"), message(3, 12, 0, "Elsewhere")});
     EXPECT_EQ(text(), R"(Current project: Garden
@@ -48,7 +49,9 @@ Project plan:
 Recent project session messages:
 user: Is it clay?
 assistant: Yes,
-clay.)");
+clay.
+
+Dig in some sand.)");
 }
 
 TEST_F(ProjectPromptContext, NeedsAProjectAndASession)

@@ -19,6 +19,7 @@ public:
     virtual std::optional<QString> workingContextText() const = 0;
     // Those of the project at work.
     virtual SessionInstructions instructions() const = 0;
+    virtual QString projectNotes() const { return {}; } // what was noted, said and decided there
 
     // What the model is told where it wants to change a plan that nobody knows.
     virtual std::optional<QString> objectionTo(const GeminiLiveDeepThinkingRequest&) const

@@ -23,6 +23,7 @@ public:
         return m_companion.workingContextText();
     }
     SessionInstructions instructions() const override { return m_companion.instructions(); }
+    QString projectNotes() const override { return m_companion.projectNotes(); }
     std::optional<QString> objectionTo(const GeminiLiveDeepThinkingRequest& request) const override
     {
         return m_companion.objectionTo(request);

@@ -24,7 +24,12 @@ static bool isShown(const GeminiQuillfernDirective& card, const std::optional<QS
 
 Json LiveTools::answer(const LiveToolRequest& request)
 {
-    return std::visit([this](const auto& asked) { return take(asked); }, request);
+    const QString known = m_companion.projectNotes();
+    Json answer = std::visit([this](const auto& asked) { return take(asked); }, request);
+    // It may have led to another project.
+    const QString notes = m_companion.projectNotes();
+    if (notes != known && !notes.isEmpty()) answer["noted_in_project"] = toJson(notes);
+    return answer;
 }
 
 Json LiveTools::ignored() const
