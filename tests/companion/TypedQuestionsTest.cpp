@@ -144,9 +144,11 @@ TEST_F(TypedQuestionsTest, KnowsWhatWasSaidAndWrittenInATalk)
     stage->run(10s);
     EXPECT_THAT(ask("Who sings then?"), isTold);
 
+    add("Garden"); // the program begins with it
     runTask([&](std::stop_token stop) { return companion().finish(stop); });
     stage->run(2h);
     startProgram();
+    stage->projects().selectProject(choir.projectID);
     const std::string told = ask("Who was it?");
     EXPECT_THAT(told, isTold);
     EXPECT_EQ(QString::fromStdString(told).count("Who sings?"), 1);
