@@ -4,8 +4,8 @@
 #include "projects/PlanSteps.h"
 
 // Whose plan is it? That of a project that the user has, or nobody's yet: then it is a new one. In
-// doubt it is another plan, for a second project can be deleted, and lost work stays lost. Whether a
-// talk goes back to work from before it is asked first, by the stricter rules of EarlierWork.
+// doubt it is another plan, for a second project can be deleted, and lost work stays lost. Whether
+// a talk goes back to work from before it is asked first, by the stricter rules of EarlierWork.
 class PlanOwners {
 public:
     using Selection = QuillfernProjectSelection;
