@@ -164,7 +164,7 @@ void ScreenQuestions::continueScreenQuestionThread(QUuid threadID)
         const auto group =
             std::ranges::find(groups, threadID, &ScreenQuestionHistoryThreadGroup::id);
         if (group == groups.end()) return;
-        m_continuedThreadID = threadID;
+        m_looseThread = withProjectAtWork(threadID);
         history.selectThread(group->id, group->titleText);
     }
     // Or the project's plan would follow a moment later, and hide the answer.
@@ -207,11 +207,18 @@ ScreenQuestions::Thread ScreenQuestions::assignThread(const QString& question)
     };
     const Thread thread = choose();
     history.selectThread(thread.id, thread.titleText);
-    // The user may have looked at another session meanwhile.
-    if (const auto session = projects.session(thread.id);
-        session && !m_services.memory.atWork.isInSession())
+    const auto session = projects.session(thread.id);
+    if (!session)
+        m_looseThread = withProjectAtWork(thread.id);
+    else if (!m_services.memory.atWork.isInSession()) // the user may have looked at another one
         projects.selectProject(session->projectID, session->id);
     return thread;
+}
+
+std::pair<QUuid, QUuid> ScreenQuestions::withProjectAtWork(QUuid threadID) const
+{
+    const auto& project = m_services.memory.atWork.project();
+    return {threadID, project ? project->id : QUuid()};
 }
 
 // For another project or a later session, or because its own is gone.
@@ -219,7 +226,7 @@ bool ScreenQuestions::isLeft(QUuid threadID) const
 {
     const QuillfernProjectStore& projects = m_services.memory.projects;
     const auto session = projects.session(threadID);
-    if (!session) return threadID != m_continuedThreadID;
+    if (!session) return m_looseThread != withProjectAtWork(threadID);
     const auto place = m_services.memory.atWork.selection();
     const auto here = place ? projects.session(place->sessionID) : std::nullopt;
     return here

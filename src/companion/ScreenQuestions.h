@@ -47,6 +47,7 @@ private:
 
     Thread assignThread(const QString& question);
     bool isLeft(QUuid threadID) const;
+    std::pair<QUuid, QUuid> withProjectAtWork(QUuid threadID) const;
     std::vector<QuillfernProjectMessage> messagesIn(QUuid threadID) const;
     std::optional<QString> workingPlanThreadTitle() const;
     Thread threadOfAnswer(const Run& run, std::optional<QuillfernProjectSelection>& place);
@@ -69,7 +70,7 @@ private:
     CompanionProjects& m_projects;
     const GeminiContextTurnClient m_contextTurns;
     const GeminiScreenAnalysisClient m_screenAnalysis;
-    std::optional<QUuid> m_continuedThreadID; // of a project that is gone, or of none
+    std::pair<QUuid, QUuid> m_looseThread; // without a project of its own, and where it goes on
     std::optional<QUuid> m_carefulReadRequestID;
     TaskSlot m_question;
     TaskSlot m_carefulRead;

@@ -200,6 +200,16 @@ TEST_F(TypedQuestionsTest, LeavesTheThreadOfAProjectThatIsGone)
     EXPECT_EQ(threadOf("Which paint?"), "Which paint?");
     EXPECT_THAT(ask("And the second one?"), HasSubstr("Blue or white"));
 
+    // In a talk that has lost its project they go together, and no further.
+    resume(*companion().memory().atWork.selection());
+    companion().projects().deleteProject(companion().memory().atWork.selection()->projectID);
+    ask("Which brush?", "The flat one");
+    EXPECT_THAT(ask("Which size?"), HasSubstr("The flat one"));
+    companion().liveMode().stopSession();
+    stage->run(10s);
+    add("Paint");
+    EXPECT_THAT(ask("Which shop?"), Not(HasSubstr("The flat one")));
+
     // A session that ends before the answer comes leaves nothing of its project.
     companion().liveMode().startQuickLiveMode();
     stage->run();
@@ -210,7 +220,7 @@ TEST_F(TypedQuestionsTest, LeavesTheThreadOfAProjectThatIsGone)
     gate.release();
     stage->run(10s);
     ask("How much paint?", "Two litres");
-    EXPECT_EQ(threadOf("How much paint?"), "Which paint?");
+    EXPECT_EQ(threadOf("How much paint?"), threadOf("Which shop?"));
     EXPECT_THAT(ask("And for two rooms?"), HasSubstr("Two litres"));
 }
 
