@@ -245,12 +245,13 @@ CompanionProjects::Landing CompanionProjects::applyPatch(const WorkPlace& asked,
         (purpose ? purpose == PlanPurpose::Change : patch.action == Action::Update)
         && (isCalledSo || areStepsOf(asked.plan, drawn.tasks));
     const bool isGivenUp = project && m_owners.isGivenUp(project->id);
-    const bool isNewByStep = asked.plan.empty() && !patch.insertedSteps.empty();
+    const PlanItems steps = project ? planOf(project->id) : PlanItems();
+    const bool isNewByStep = asked.plan.empty() && !patch.insertedSteps.empty()
+        && (steps.empty() || isChallenge(project)); // which they aren't doing
     Selection place;
     if ((drawn.tasks.empty() && !isNewByStep) || finishesPlan(patch)
         || (!asked.plan.empty() && !isGivenUp && !isOthers
             && (isForOwnPlan || m_owners.ownerOf(drawn, {*asked.selection}, author)))) {
-        const PlanItems steps = project ? planOf(project->id) : PlanItems();
         const auto changed =
             project && !isGivenUp ? patchedSince(asked.plan, steps, patch, now) : std::nullopt;
         if (!changed) return {};
@@ -259,8 +260,10 @@ CompanionProjects::Landing CompanionProjects::applyPatch(const WorkPlace& asked,
         changePlan(project->id, *changed);
         place = *asked.selection;
     } else {
-        place = startPlan(asked, title.isEmpty() && !asked.selection ? turn.firstTitle : title,
-            patchedItems({}, patch, {}, now));
+        PlanItems plan = patchedItems({}, patch, {}, now);
+        if (plan.empty()) return {}; // as above
+        place = startPlan(
+            asked, title.isEmpty() && !asked.selection ? turn.firstTitle : title, std::move(plan));
     }
     if (atWork.is(place.projectID)) m_services.bar.presentPlan();
     return {.place = place, .hasChangedPlan = true};

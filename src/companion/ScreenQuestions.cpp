@@ -292,6 +292,7 @@ static QuillfernWorkingContextSnapshot withMessages(
         whole.push_back(
             {newUuidText(), isOfUser ? EventKind::UserQuestion : EventKind::AssistantAnswer, text,
                 message.createdAt});
+        if (isSpeech) continue; // of which the context has nothing
         const QString line = text.simplified();
         std::erase_if(events, [&](const auto& known) { return line.startsWith(known.text); });
     }
@@ -357,7 +358,7 @@ Task<GeminiContextTurnResult> ScreenQuestions::ask(Run run, std::stop_token stop
     else
         question.imageData = co_await m_services.takePicture(6, stop);
     if (!m_services.memory.atWork.isInSession()
-        && m_services.memory.projects.session(run.thread.id))
+        && m_services.storage.hasUnloadedMessages(run.thread.id))
         co_await m_services.storage.loadLastTalk(run.thread.id, stop);
     run.context = withMessages(run.context, messagesIn(run.thread.id));
 

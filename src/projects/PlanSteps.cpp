@@ -220,6 +220,12 @@ private:
         m_items[*at].status = step[0].status;
     }
 
+    static bool isOfFinishedPlan(const Item& item, const PlanItems& plan)
+    {
+        return std::ranges::count(plan, item.id, &Item::id)
+            && std::ranges::all_of(plan, isComplete, &Item::status);
+    }
+
     static bool isSeen(const Item& item, const PlanItems& plan)
     {
         const auto [first, end] = visibleRange(plan);
@@ -236,7 +242,7 @@ private:
         // A planner that numbers its steps may take the id of one that it hasn't seen, and none is
         // told of a finished plan.
         const auto known = positionOf(ids, id);
-        if (known && !std::ranges::all_of(seen, isComplete, &Item::status)
+        if (known && !isOfFinishedPlan(m_items[*known], seen)
             && (isSeen(m_items[*known], seen)
                 || stepOf(m_items[*known], {}).labelText == step[0].labelText))
             return;
@@ -463,9 +469,12 @@ std::optional<PlanItems> patchedSince(
         const auto found = std::ranges::find(plan, item.id, &Item::id);
         return found == plan.end() ? nullptr : &*found;
     };
-    if (seen.empty() != items.empty()
-        || !std::ranges::all_of(seen, [&](const Item& item) { return twinIn(items, item); }))
+    if (!std::ranges::all_of(seen, [&](const Item& item) { return twinIn(items, item); }))
         return std::nullopt;
+    if (seen.empty() && !items.empty()) { // it has come since, and takes further steps alone
+        if (patch.insertedSteps.empty()) return std::nullopt;
+        patch = {.insertedSteps = patch.insertedSteps};
+    }
 
     if (finishesPlan(patch)) {
         PlanItems finished = items;

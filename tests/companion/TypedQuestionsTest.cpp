@@ -236,7 +236,25 @@ TEST_F(TypedQuestionsTest, AddsToAFinishedListAndBeginsOneWhereThereIsNone)
     ask("And milk", {}, adding("Milk")); // its reader numbers the steps anew
     ask("Got it, too", {}, allDone);
     ask("Milk again", {}, adding("Milk"));
-    expectPlans({{"Put bread on my list", "Bread* Milk* Milk"}});
+    EXPECT_EQ(plansIn(stage->projects()), (Plans{{"Put bread on my list", "Bread* Milk* Milk"}}));
+
+    // A step that stands in the list and beside it is one.
+    auto both = newPlan("Barbecue", "Salad Tofu");
+    both.insertedSteps = {{.step = both.steps.back()}};
+    ask("A list for the barbecue", {}, both);
+    // One that says nothing is none.
+    add("Letters");
+    ask("Add it", {}, adding(" "));
+    EXPECT_FALSE(entries().front().didUpdatePlan);
+    // The live model may have shown a plan meanwhile.
+    companion().liveMode().startQuickLiveMode();
+    stage->run();
+    type("And soap", adding("Soap"));
+    show("Holiday", "Shirts Shoes");
+    letAnswerIn();
+    EXPECT_EQ(titleAtWork(), "Holiday");
+    expectPlans({{"Put bread on my list", "Bread* Milk* Milk"}, {"Barbecue", "Salad Tofu"},
+        {"Letters", ""}, {"Holiday", "Shirts Shoes Soap"}});
 }
 
 }
