@@ -71,8 +71,12 @@ const Json wholeSummary{{"type", "string"},
     {"description",
         "Takes the place of all that was known of the project: what comes next, what blocks, what "
         "was decided. Null where the old summary still holds."}};
+const Json passingEvents{{"type", "array"}, {"items", text},
+    {"description",
+        "Forgotten after a few questions: what has to stay known belongs into summary_text, with "
+        "what stands there."}};
 const Json contextPatch =
-    object({{"summary_text", orNull(wholeSummary)}, {"recent_events", listOf(text)}});
+    object({{"summary_text", orNull(wholeSummary)}, {"recent_events", passingEvents}});
 const Json changedPlan =
     object({{"action", nameIn<QuillfernWorkingPlanPatchAction>()}, {"title_text", orNull(text)},
         {"active_step_id", orNull(text)}, {"steps", listOf(step)}, {"updated_steps", listOf(step)},
@@ -388,6 +392,18 @@ ProviderRoutes::ProviderRoutes(
             });
 }
 
+std::optional<QString> ProviderRoutes::factsOf(const QString& account) const
+{
+    const auto profile = m_store.get(account, "user-profile", "current");
+    try {
+        if (profile)
+            return fromJson<QuillfernUserProfileSnapshot>(*profile).backgroundProfilePromptText();
+    } catch (const JsonError& error) {
+        qWarning("The profile is left out, for it can't be read: %s", error.what());
+    }
+    return std::nullopt;
+}
+
 Task<ServiceReply> ProviderRoutes::answer(
     QString account, QString path, ServiceRequest request, std::stop_token stop)
 {
@@ -398,11 +414,8 @@ Task<ServiceReply> ProviderRoutes::answer(
         if (textOf(body, member.toUtf8()).trimmed().isEmpty())
             co_return ServiceReply::refusal(
                 "The request lacks its " + member, (member + "_required").toUtf8());
-    const auto profile = m_store.get(account, "user-profile", "current");
-    if (profile && route->reply != webSearch) // the web needn't know who asks
-        if (const auto facts =
-                fromJson<QuillfernUserProfileSnapshot>(*profile).backgroundProfilePromptText())
-            body["background_profile"] = toJson(*facts);
+    if (route->reply != webSearch) // the web needn't know who asks
+        if (const auto facts = factsOf(account)) body["background_profile"] = toJson(*facts);
 
     if (route->resultKind && request.header("Accept").contains("text/event-stream"))
         co_return ServiceReply{.contentType = "text/event-stream",

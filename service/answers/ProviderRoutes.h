@@ -16,6 +16,8 @@ public:
         Api& api, const Store& store, Clock& clock, const std::optional<ProviderKey>& key);
 
 private:
+    // What the person is known for, as a provider is told it.
+    std::optional<QString> factsOf(const QString& account) const;
     Task<ServiceReply> answer(
         QString account, QString path, ServiceRequest request, std::stop_token stop);
     Task<Json> resultOf(const ProviderRoute* route, Json request, std::stop_token stop);

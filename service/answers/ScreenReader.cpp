@@ -69,9 +69,12 @@ Json analysis(const ScreenAnswer& answer)
 
 QString lastAnswerIn(const Json& context)
 {
+    static const QString voice = "Quillfern: "; // before its lines, in an event that is a talk
     QString answer;
     for (const Json& event : context.value("recent_events", Json::array()))
-        if (textOf(event, "kind") == "assistant_answer") answer = textOf(event, "text");
+        if (const QString text = textOf(event, "text");
+            textOf(event, "kind") == "assistant_answer" || text.contains(voice))
+            answer = text.section(voice, -1);
     return answer;
 }
 

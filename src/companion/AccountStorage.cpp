@@ -47,7 +47,7 @@ Task<QString> AccountStorage::accessToken(std::stop_token stop)
     } catch (const std::exception& error) {
         if (m_isCurrent) throw AccessTokenFailure(failureText(error).toStdString());
     }
-    // Another user may have signed in already. Their token is stored before their id.
+    // Another user may have signed in already. Their id is stored before their token.
     if (m_isCurrent && token
         && (m_services.account.storedUserID() != userID
             || StoredSession::userIDFromAccessToken(*token).value_or(userID) != userID))

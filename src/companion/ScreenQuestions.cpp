@@ -274,6 +274,7 @@ static QuillfernWorkingContextSnapshot withMessages(
 {
     using Kind = QuillfernProjectMessageKind;
     using EventKind = QuillfernWorkingContextEventKind;
+    using Speaker = GeminiLiveTranscriptSpeaker;
     auto& events = context.recentEvents;
     qsizetype room = 12000; // characters, the newest ones
     qsizetype roomForSpeech = room / 2; // or a long talk would push out a text before it
@@ -283,16 +284,26 @@ static QuillfernWorkingContextSnapshot withMessages(
         const bool isText = message.kind == Kind::ScreenQuestion
             || message.kind == Kind::ScreenAnswer || message.kind == Kind::AssistantText;
         if (!isSpeech && !isText) continue;
-        const QString text =
-            firstCharacters(message.wholeText(), isSpeech ? std::min(room, roomForSpeech) : room);
+        const bool isOfUser = message.role == QuillfernProjectMessageRole::User;
+        QString text = message.wholeText();
+        if (isSpeech) text.prepend(displayName(isOfUser ? Speaker::User : Speaker::Gemini) + ": ");
+        text = firstCharacters(text, isSpeech ? std::min(room, roomForSpeech) : room);
         if (text.isEmpty()) continue;
         room -= characterCount(text);
-        if (isSpeech) roomForSpeech -= characterCount(text);
-        const bool isOfUser = message.role == QuillfernProjectMessageRole::User;
+        if (isSpeech) {
+            roomForSpeech -= characterCount(text);
+            const bool isOfSameTalk = !whole.empty()
+                && whole.back().kind == EventKind::ContextUpdate
+                && whole.back().createdAt == message.createdAt;
+            if (isOfSameTalk) // an id and a time for each line would take more room than the words
+                whole.back().text.prepend(text + '\n');
+            else
+                whole.push_back({newUuidText(), EventKind::ContextUpdate, text, message.createdAt});
+            continue;
+        }
         whole.push_back(
             {newUuidText(), isOfUser ? EventKind::UserQuestion : EventKind::AssistantAnswer, text,
                 message.createdAt});
-        if (isSpeech) continue; // of which the context has nothing
         const QString line = text.simplified();
         std::erase_if(events, [&](const auto& known) { return line.startsWith(known.text); });
     }

@@ -163,7 +163,8 @@ std::vector<QuillfernProjectMessage> SessionRecorder::unsavedMessages(QUuid sess
     for (std::size_t at = 0; at < m_parts.size(); ++at)
         if (m_parts[at].place.sessionID == sessionID)
             std::ranges::move(transcriptOfPart(at, lines), std::back_inserter(unsaved));
-    for (QuillfernProjectMessage& message : unsaved) message.createdAt = m_services.clock.now();
+    const QDateTime now = m_services.clock.now();
+    for (QuillfernProjectMessage& message : unsaved) message.createdAt = now;
     return unsaved;
 }
 
@@ -198,6 +199,11 @@ void SessionRecorder::beginProjectLiveRun(
     m_parts.push_back({*place, run.id, firstLineID, arrivalLineID, std::move(answers), {}});
     m_isRunOpen = true;
     m_services.storage.syncProjectLiveRunStart(run, *place);
+    // What led here is filed with the project before.
+    const QString request =
+        requestBefore(firstLineID, m_services.session.state().fullSessionTranscript().entries());
+    if (!request.isEmpty())
+        m_services.memory.workingContext.applyTurn(request, {}, {}, formatUuid(place->projectID));
 }
 
 void SessionRecorder::endProjectLiveRun(const QString& endReason, const Json& properties)

@@ -220,12 +220,6 @@ private:
         m_items[*at].status = step[0].status;
     }
 
-    static bool isOfFinishedPlan(const Item& item, const PlanItems& plan)
-    {
-        return std::ranges::count(plan, item.id, &Item::id)
-            && std::ranges::all_of(plan, isComplete, &Item::status);
-    }
-
     static bool isSeen(const Item& item, const PlanItems& plan)
     {
         const auto [first, end] = visibleRange(plan);
@@ -239,10 +233,9 @@ private:
         const auto id = stableIdentifier(insertion.step.id);
         PlanSteps step = normalizedSteps({insertion.step});
         if (step.empty()) return;
-        // A planner that numbers its steps may take the id of one that it hasn't seen, and none is
-        // told of a finished plan.
+        // A planner that numbers its steps may take the id of one that it hasn't seen.
         const auto known = positionOf(ids, id);
-        if (known && !isOfFinishedPlan(m_items[*known], seen)
+        if (known
             && (isSeen(m_items[*known], seen)
                 || stepOf(m_items[*known], {}).labelText == step[0].labelText))
             return;
@@ -475,6 +468,14 @@ std::optional<PlanItems> patchedSince(
         if (patch.insertedSteps.empty()) return std::nullopt;
         patch = {.insertedSteps = patch.insertedSteps};
     }
+    // Nobody is told of a finished plan: what they add has neither an id nor a place of its own.
+    if (std::ranges::all_of(seen, isComplete, &Item::status))
+        for (auto& [step, previousID] : patch.insertedSteps) {
+            std::erase_if(patch.steps,
+                [&](const Step& listed) { return listed.labelText == step.labelText; });
+            step.id.clear();
+            previousID.reset();
+        }
 
     if (finishesPlan(patch)) {
         PlanItems finished = items;

@@ -153,6 +153,22 @@ TEST_F(TypedQuestionsTest, KnowsWhatWasSaidAndWrittenInATalk)
     EXPECT_THAT(told, isTold);
     EXPECT_EQ(QString::fromStdString(told).count("Who sings?"), 1);
     EXPECT_LT(QString::fromStdString(told).count("La la la."), 800) << "half of it at most";
+    EXPECT_LT(QString::fromStdString(told).count("created_at"), 20) << "a talk is one event";
+}
+
+TEST_F(TypedQuestionsTest, KnowsWhatLedATalkToItsPlan)
+{
+    resume(add("Choir", "Sing"));
+    talk("We sing at nine");
+    talk("Now Lisbon: I found a hotel for 90 euros");
+    show("Lisbon", "Fly Swim");
+    ASSERT_EQ(titleAtWork(), "Lisbon");
+    const auto isTold = AllOf(HasSubstr("90 euros"), Not(HasSubstr("at nine")));
+    EXPECT_THAT(ask("What does it cost?"), isTold);
+    companion().liveMode().stopSession();
+    stage->run(10s);
+    EXPECT_THAT(ask("What did it cost?"), isTold);
+    EXPECT_EQ(whereIs("Now Lisbon: I found a hotel for 90 euros"), QStringList("Choir"));
 }
 
 // Each question stands in the session that its thread is, and the next talk there knows it.

@@ -78,6 +78,13 @@ test("A long answer leaves the small bar's field its room", async () => {
     assert.ok(field.y + field.height <= panel.y + panel.height);
 });
 
+test("Who deletes a project is told which", async () => {
+    await show("?surface=history&state=projects");
+    await page.getByRole("option", { name: "Weekly product video" }).click();
+    await page.getByRole("button", { name: "Delete project" }).click();
+    await page.getByText("Delete “Weekly product video”?").waitFor();
+});
+
 test("The companion panel has no empty paper below a long talk", async () => {
     await show("?surface=companion&state=live");
     const { session } = await madeUpState();

@@ -455,6 +455,20 @@ TEST(PlanSteps, ALatePatchUndoesNothingThatHappenedSince)
     EXPECT_EQ(planTitle(*patchedSince(piano, piano, renamed, at(90))), "Learn the organ");
 }
 
+// Who adds to them isn't told of them, and numbers the steps anew.
+TEST(PlanSteps, ComeBehindAFinishedListInTheirOrder)
+{
+    const PlanItems scanner =
+        itemsOf({{"1", "Unpack", {}, Done}, {"2", "Connect", {}, Done}, {"3", "Scan", {}, Done}},
+            "Scanner", at(0));
+    const Step open{"1", "Open"}, scan{"2", "Scan"};
+    for (const PlanSteps& listed : {PlanSteps(), {open, scan}}) {
+        const Patch more{.steps = listed, .insertedSteps = {{open}, {scan, "1"}}};
+        EXPECT_EQ(textOf(*patchedSince(scanner, scanner, more, at(90))),
+            "Unpack* Connect* Scan* Open Scan");
+    }
+}
+
 TEST(PlanSteps, RandomChanges)
 {
     std::mt19937 random(7);

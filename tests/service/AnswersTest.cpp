@@ -254,6 +254,13 @@ TEST_F(AnswersTest, ChangesThePlanWithoutASession)
         for (const auto& item : items) titles += (isComplete(item.status) ? "+" : "") + item.title;
         EXPECT_EQ(titles.join(", ").toStdString(), steps) << said;
     }
+
+    // The voice may have asked for it.
+    context = {.recentEvents = {{.text = "You: A plan\nQuillfern: " + Wish::askingForGoal}}};
+    const auto turn = runTask([&](std::stop_token stop) {
+        return client.requestTurn({"My thesis", screen}, context, token, stop);
+    });
+    EXPECT_TRUE(turn.planPatch);
 }
 
 TEST(ScreenAnswer, ClaimsOnlyWhatItRead)

@@ -141,6 +141,7 @@ TEST_P(ProviderRoutesTest, TheProviderSeesTheScreenAndTheWork)
     EXPECT_TRUE(request.body.contains("What is this?"));
     EXPECT_TRUE(request.body.contains("Today is ")) << "for all routes";
     EXPECT_TRUE(request.body.contains("working_context"));
+    EXPECT_TRUE(request.body.contains("Forgotten after a few questions"));
     EXPECT_TRUE(request.body.contains(QByteArray("jpeg").toBase64()));
     EXPECT_FALSE(request.body.contains("client_instance_id"));
 }
@@ -274,6 +275,13 @@ TEST_P(ProviderRoutesTest, KnowsThePersonExceptWhereItSearchesTheWeb)
     for (const char* kind : {"answer", "plan", "guided_project", "challenge"})
         EXPECT_TRUE(tellsOfPerson("project-plan", kind)) << kind;
     EXPECT_FALSE(tellsOfPerson("live-web-search"));
+
+    Json later = toJson(profile);
+    later["facts"][1]["kind"] = "of a later version";
+    ask("user-profile/sync", {{"profile", later}});
+    asked.clear();
+    ask("context-turn", {{"prompt", "a"}});
+    EXPECT_FALSE(asked.empty()) << "the question is answered without them";
 }
 
 TEST_P(ProviderRoutesTest, FindsOnlyWhatTheSearchReports)

@@ -102,7 +102,7 @@ function Title({ project: { id, titleText } }: { project: Project }) {
                 </h2>
                 <Deletable
                     label={text("history.projects.delete")}
-                    question={text("history.projects.delete.question")}
+                    question={text("history.projects.delete.question", { title: titleText })}
                     onDelete={() => post("history/deleteProject", { id })}
                 >
                     <Tool
