@@ -80,9 +80,18 @@ test("A long answer leaves the small bar's field its room", async () => {
 
 test("Who deletes a project is told which", async () => {
     await show("?surface=history&state=projects");
-    await page.getByRole("option", { name: "Weekly product video" }).click();
-    await page.getByRole("button", { name: "Delete project" }).click();
-    await page.getByText("Delete “Weekly product video”?").waitFor();
+    const { projects } = await madeUpState();
+    const [{ titleText }, other] = projects.entries;
+    for (const title of [titleText, "W".repeat(120)]) {
+        projects.entries = [{ ...other, titleText: title }];
+        await send("history/state", { projects });
+        await page.getByRole("heading", { name: title }).waitFor();
+        await page.getByRole("button", { name: "Delete project" }).click();
+        await page.getByText(`Delete “${title}”?`).waitFor();
+        const [needed, given] = await page.locator(".details").evaluate((each) => [each.scrollWidth, each.clientWidth]);
+        assert.ok(needed <= given, `${needed} in ${given}`);
+        await page.getByRole("button", { name: "Keep" }).click();
+    }
 });
 
 test("The companion panel has no empty paper below a long talk", async () => {

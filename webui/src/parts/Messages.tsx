@@ -96,7 +96,7 @@ interface QuestionProps {
 export function Question({ question, yes, no, onYes, onNo }: QuestionProps) {
     return (
         <div class="line" style={{ "--gap": "4px" }} {...useQuestion(question, onNo)}>
-            <span>{question}</span>
+            <span style={{ overflowWrap: "anywhere" }}>{question}</span>
             <Button look="compact ends" onClick={onYes}>
                 {yes}
             </Button>
