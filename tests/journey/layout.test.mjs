@@ -6,6 +6,23 @@ const send = (type, payload) =>
     page.evaluate((message) => window.__quillfern.receive(message), { type, payload });
 const madeUpState = () =>
     page.evaluate(() => webkit.messageHandlers.quillfern.postMessage({ type: "ready", payload: {} }));
+const painted = () =>
+    page.evaluate(() => new Promise((resolve) => setTimeout(() => requestAnimationFrame(resolve), 100)));
+// Writes down what the page asks for from now on. The answers given here, by their types, come first;
+// null stands for one that the test gives later.
+const listen = (answers = {}) => page.evaluate((answers) => {
+    const program = webkit.messageHandlers.quillfern;
+    const { postMessage } = program;
+    window.asked = [];
+    program.postMessage = async (message) => {
+        asked.push(message);
+        const next = answers[message.type]?.shift();
+        if (next === undefined) return postMessage(message);
+        return next ?? new Promise((resolve) => (window.answer = resolve));
+    };
+}, answers);
+const asked = (type) => page.evaluate((type) => window.asked.filter((each) => each.type === type), type);
+const click = (name, role = "button") => page.getByRole(role, { name, exact: true }).click();
 
 test("Another answer opens at its start", async () => {
     await show("?surface=adaptive-bar&state=card");
@@ -31,7 +48,7 @@ test("A long answer after a talk opens at its start, too, and stays there", asyn
     const layout = { width: 520, height: 356 };
     await send("adaptiveBar/state", { layout }); // the window follows
     await page.setViewportSize({ width: 560, height: 300 });
-    await page.evaluate(() => new Promise((resolve) => setTimeout(() => requestAnimationFrame(resolve), 100)));
+    await painted();
     assert.equal(await page.locator(".topic").evaluate((place) => place.scrollTop), 0);
     await page.setViewportSize({ width: 1280, height: 720 });
 });
@@ -133,4 +150,91 @@ test("The frond moves without an animation that runs", async () => {
         (first) => getComputedStyle(document.querySelector(".frond .pair")).transform !== first, first);
     assert.deepEqual(await leaflets.evaluate((each) => each.getAnimations().map(({ playState }) => playState)),
         ["paused"]);
+});
+
+test("Nothing is deleted or forgotten before the person has said so", async () => {
+    for (const [state, name, deed] of [
+        ["history&state=projects", "Delete project", "history/deleteProject"],
+        ["history&state=sessions", "Delete all", "history/clearSessionHistory"],
+        ["companion&state=settings", "Forget", "companion/clearWorkflowMemory"],
+        ["companion&state=settings", "Delete", "companion/clearAllUserData"],
+    ]) {
+        await show(`?surface=${state}`);
+        await listen();
+        await click(name);
+        const question = page.getByRole("alertdialog");
+        await question.waitFor({ timeout: 5000 });
+        assert.deepEqual(await asked(deed), [], name);
+        await question.getByRole("button").first().click();
+        assert.equal((await asked(deed)).length, 1, name);
+    }
+});
+
+test("Who is asked about one project and chooses another isn't asked about that one", async () => {
+    await show("?surface=history&state=projects");
+    await click("Delete project");
+    await page.getByRole("option", { name: "Weekly product video" }).click();
+    await page.getByRole("heading", { name: "Weekly product video" }).waitFor();
+    assert.equal(await page.getByRole("alertdialog").count(), 0);
+});
+
+test("What hides and pauses does so", async () => {
+    for (const [state, names, type, payload] of [
+        ["companion&state=settings", ["Hide an app", "Firefox"], "companion/addScreenCaptureApplication",
+            { bundleIdentifier: "firefox" }],
+        ["companion&state=live", ["Pause"], "companion/setListeningActive", { isActive: false }],
+        ["adaptive-bar&state=listening", ["Pause"], "setListeningActive", { isActive: false }],
+    ]) {
+        await show(`?surface=${state}`);
+        await listen();
+        for (const name of names) await click(name);
+        assert.deepEqual(await asked(type), [{ type, payload }]);
+    }
+});
+
+test("What is typed on the bar outlasts a question that comes back", async () => {
+    await show("?surface=adaptive-bar&state=question");
+    const { textPrompt } = await madeUpState();
+    await listen({ sendPrompt: [null] });
+    const field = page.getByRole("textbox");
+    const comesBack = async (id, text) => {
+        await send("adaptiveBar/state", { textPrompt: { ...textPrompt, returnedQuestion: { id, text } } });
+        await painted();
+    };
+    await comesBack(1, "Which one?");
+    await field.press("Enter");
+    await field.fill("Or that?");
+    await page.evaluate(() => answer({ accepted: false }));
+    await painted();
+    assert.equal(await field.inputValue(), "Which one? Or that?");
+    await comesBack(2, "Where?");
+    assert.equal(await field.inputValue(), "Which one? Or that?");
+});
+
+test("Who pastes more than fits is told", async () => {
+    await show("?surface=adaptive-bar&state=question");
+    await page.getByRole("textbox").evaluate((field) => {
+        const clipboardData = new DataTransfer();
+        clipboardData.setData("text/plain", "x".repeat(4001));
+        field.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true }));
+    });
+    await page.getByText("Only the first 4,000 characters fit").waitFor({ timeout: 5000 });
+});
+
+test("Answers to the planner outlast a plan that is canceled or fails", async () => {
+    const asking = (question) => ({ kind: "clarify", questions: [{ id: question, question }] });
+    await show("?surface=start-project&state=talk");
+    const failure = { kind: "error", message: "No" };
+    await listen({ generatePlan: [asking("Which one?"), asking("When?"), null, failure] });
+    await click("Write the plan");
+    await page.getByLabel("Which one?").fill("The red one");
+    await click("Continue");
+    await page.getByLabel("When?").fill("In May");
+    for (const wayBack of ["Cancel", "Change my answers"]) {
+        await click("Continue");
+        await click(wayBack);
+        assert.equal(await page.getByLabel("When?").inputValue({ timeout: 5000 }), "In May");
+    }
+    assert.deepEqual((await asked("generatePlan")).at(-1).payload.clarificationAnswers,
+        [{ question: "When?", answer: "In May" }, { question: "Which one?", answer: "The red one" }]);
 });
