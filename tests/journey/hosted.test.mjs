@@ -12,6 +12,7 @@ test("The local service stands in for a provider only where it gives the tokens"
     for (const [settings, expected] of [
         [{}, "local local local/auth/callback"],
         [{ OPENAI_API_KEY: "key" }, "local real local/auth/callback"],
+        [{ GEMINI_API_KEY: "key" }, "real local local/auth/callback"],
         [hosted, "real real https://web.example/auth/callback"],
     ]) {
         const env = { HOME: process.env.HOME, PATH: process.env.PATH, ...settings };

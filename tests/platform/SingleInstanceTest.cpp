@@ -57,6 +57,11 @@ TEST_F(SingleInstanceTest, StartThatMeetsAnEndingProcessRunsItself)
     EXPECT_EQ(startAgain(QUrl("quillfern://x")), Outcome::IsFirst);
 }
 
+TEST_F(SingleInstanceTest, RunsWhereNothingCanBeWritten)
+{
+    EXPECT_EQ(SingleInstance("program", "/proc/nowhere").start(std::nullopt), Outcome::IsFirst);
+}
+
 TEST_F(SingleInstanceTest, RefusesWhatIsNoRequest)
 {
     SingleInstance first("program", m_data.filePath("new"));

@@ -385,18 +385,29 @@ TEST(PlanSteps, CalledTheSameAreTickedOneAfterTheOther)
         }
 }
 
+TEST(PlanSteps, AreTickedOnceByAListInOtherWords)
+{
+    const PlanItems scanner = itemsOf(stepsIn("Unpack Connect Scan"), "Scanner", at(0));
+    const PlanSteps list{{"1", "Connect", {}, Done}, {"2", "Remove the tape"}, {"3", "Scan"}};
+    EXPECT_EQ(textOf(withProgress(scanner, {.tasks = list})), "Unpack Connect* Scan");
+}
+
 TEST(PlanSteps, AreUpdatedOnlyWhereAPatchNamesThem)
 {
     PlanItems items = planOf(3);
     items[1].detail = QString(2000, 'x') + "\nAnd more";
+    items[2].title = "Step 3 " + QString(200, 'x');
     Step second = seen(items).tasks[1];
     second.labelText = "New";
     second.status = Done;
     second.id = " 2";
-    const auto updated = patched({.updatedSteps = {{"", "Nameless"}, {"9", "Unknown"}, second,
-                                      {"an-id-of-its-own", "Step 3", {}, Done}}},
+    Step third = seen(items).tasks[2]; // as far as it is seen
+    third.id = "an-id-of-its-own";
+    third.status = Done;
+    const auto updated = patched(
+        {.updatedSteps = {{"", "Nameless"}, {"9", "Unknown"}, {"1", " ", {}, Done}, second, third}},
         items);
-    EXPECT_EQ(titles(updated), QStringList({"Step 1", "New", "Step 3"}));
+    EXPECT_EQ(titles(updated), QStringList({"Step 1", "New", items[2].title}));
     EXPECT_EQ(updated[1].detail, items[1].detail) << "what was only shortened is kept whole";
     EXPECT_EQ(statusesOf(updated), "active done done");
 }

@@ -144,6 +144,7 @@ TEST_P(ProviderRoutesTest, TheProviderSeesTheScreenAndTheWork)
     EXPECT_TRUE(request.body.contains("Forgotten after a few questions"));
     EXPECT_TRUE(request.body.contains(QByteArray("jpeg").toBase64()));
     EXPECT_FALSE(request.body.contains("client_instance_id"));
+    if (!isGemini) EXPECT_EQ(request.json()["store"], false) << "nor does it stay there";
 }
 
 TEST_P(ProviderRoutesTest, PlansWithTheSourcesOfItsSearch)

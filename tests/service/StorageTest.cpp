@@ -152,6 +152,9 @@ TEST_F(ServiceStorageTest, RefusesHalfRecordsWhole)
             {"plan_items", Json::array()}, {"messages", Json::array()}});
     EXPECT_EQ(reply.status, 400);
     EXPECT_TRUE(post(StorageRoutes::projectsList).projects.empty());
+    const Json entries = Json::array({{{"id", "whole"}}, {{"title", "no id"}}});
+    EXPECT_EQ(ask("session-history/sync", {{"entries", entries}}).status, 400);
+    EXPECT_TRUE(post(StorageRoutes::sessionHistoryList).entries.empty());
 }
 
 }

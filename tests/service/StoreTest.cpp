@@ -1,5 +1,6 @@
 #include "base/JsonText.h"
 #include "service/Service.h"
+#include "support/FullDisk.h"
 #include "support/RunTask.h"
 
 #include <QDir>
@@ -97,6 +98,20 @@ TEST_F(StoreTest, DamagedFileIsPutAsideUntilAllDataIsDeleted)
         EXPECT_EQ(ask("user-data/clear"), 200);
         EXPECT_EQ(filesWithWords(), QStringList());
     }
+}
+
+TEST_F(StoreTest, AFullDiskPutsNothingAside)
+{
+    start();
+    ASSERT_EQ(storeWords(), 200);
+    service.reset();
+    {
+        const FullDisk disk(30'000);
+        EXPECT_THROW(start(), std::runtime_error);
+    }
+    start();
+    EXPECT_EQ(filesPutAside(), 0);
+    EXPECT_NE(filesWithWords(), QStringList());
 }
 
 TEST_F(StoreTest, LeavesOutADocumentThatCannotBeRead)

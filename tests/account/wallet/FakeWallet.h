@@ -29,8 +29,9 @@ inline const QDBusArgument& operator>>(const QDBusArgument& bus, BusSecret& secr
 }
 
 // What Plasma's KWallet does as a secret service, for a process of its own. The file is its disk,
-// and what it shares with the test: "isOpen" (by the login), "answer" (of the user to a question:
-// "yes", "no" or none), "questions" (how many were asked), and the secrets by their accounts.
+// and what it shares with the test: "isOpen" (by the login), "asksForEach" (for each program, as
+// some have it do), "answer" (of the user to a question: "yes", "no" or none), "questions" (how
+// many were asked), and the secrets by their accounts.
 class FakeWallet : public QDBusVirtualObject {
 public:
     explicit FakeWallet(QString path) : m_path(std::move(path))
@@ -81,11 +82,11 @@ public:
             return reply(Paths(), QDBusObjectPath("/org/freedesktop/secrets/prompt/p0"));
         }
         if (method == "Prompt") {
-            const bool isOpen = file.value("isOpen").toBool();
-            if (!isOpen) file.setValue("questions", file.value("questions").toInt() + 1);
+            const bool isAsked = !file.value("isOpen").toBool() || file.contains("asksForEach");
+            if (isAsked) file.setValue("questions", file.value("questions").toInt() + 1);
             reply();
-            if (!isOpen && !file.contains("answer")) return true;
-            m_isUnlocked = isOpen || file.value("answer") == "yes";
+            if (isAsked && !file.contains("answer")) return true;
+            m_isUnlocked = !isAsked || file.value("answer") == "yes";
             auto completed = QDBusMessage::createTargetedSignal(
                 call.service(), call.path(), call.interface(), "Completed");
             // A "no" comes with a result of another type than libsecret expects.

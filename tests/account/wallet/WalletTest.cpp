@@ -93,6 +93,17 @@ TEST_F(WalletTest, ClosedWalletIsReadWithoutAQuestionOnceItIsOpened)
     EXPECT_FALSE(wallet().contains("questions"));
 }
 
+TEST_F(WalletTest, WhoDeclinesIsAskedOnce)
+{
+    logIn(true);
+    ASSERT_EQ(save(), "saved");
+    wallet().setValue("asksForEach", true);
+    wallet().setValue("answer", "no");
+    logIn(true);
+    for (int look = 0; look < 3; ++look) EXPECT_EQ(store->loadRefreshToken(), std::nullopt);
+    EXPECT_EQ(wallet().value("questions").toInt(), 1);
+}
+
 TEST_F(WalletTest, ServesOtherDesktopsThatHaveNothingElse)
 {
     qputenv("XDG_CURRENT_DESKTOP", "LXQt");

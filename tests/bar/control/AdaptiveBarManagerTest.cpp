@@ -385,7 +385,10 @@ TEST_F(AdaptiveBarManagerTest, FollowsProjectsScreenQuestionsAndTheTranscript)
 TEST_F(AdaptiveBarManagerTest, KnowsItsPlaceAgain)
 {
     screens.push_back({.number = 7, .visibleFrame = QRectF(1920, 0, 1000, 1000)});
+    goLive();
     bar.updatePositionFromWindowFrame({2170, 250}, screens[1]);
+    run();
+    EXPECT_EQ(session->state().sharedScreen()->number, 7u) << "the model looks there, too";
     const AdaptiveBarManager next(services());
     EXPECT_EQ(next.state().position.screenID, 7u);
     EXPECT_EQ(next.state().position.normalizedPosition, QPointF(0.25, 0.75));

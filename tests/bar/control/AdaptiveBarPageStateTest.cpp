@@ -15,6 +15,7 @@ TEST(AdaptiveBarPageStateTest, TellsThePageWhatTheBarShows)
     state.content.deepThinkingProgress =
         AdaptiveBarDeepThinkingProgress::of(AdaptiveBarDeepThinkingProgressKind::Reasoning,
             AdaptiveBarDeepThinkingProgressPhase::Understanding);
+    returnScreenQuestion(state, "Which one?");
     const Json page = adaptiveBarPageState(state,
         {.panelSize = {520, 244}, .textPromptColumnWidth = 450, .transcriptReservedHeight = 0},
         true);
@@ -31,6 +32,7 @@ TEST(AdaptiveBarPageStateTest, TellsThePageWhatTheBarShows)
     EXPECT_EQ(page["session"]["canDiscardWithoutSummary"], true);
     EXPECT_EQ(page["closeAffordance"]["systemImageName"], "stop.fill");
     EXPECT_EQ(page["projectRoute"]["titleText"], "Open Projects");
+    EXPECT_EQ(page["textPrompt"]["returnedQuestion"]["text"], "Which one?");
 }
 
 TEST(AdaptiveBarPageStateTest, WhoPausesWithoutAMicrophoneCanGoOn)

@@ -134,6 +134,14 @@ TEST_F(CredentialsTest, ComeFromTheProviderForTheUsersOwnKey)
         "Direct Gemini token request failed (403): Consumer 'api_key' has been suspended. | 403 -");
 }
 
+TEST(LiveProviderHost, IsSpokenToInTheClearOnlyOnThisComputer)
+{
+    for (const auto& [address, socket] :
+        {std::pair("https://api.example", "wss://api.example/a?key=%2B"),
+            {"http://127.0.0.1:80", "ws://127.0.0.1:80/a?key=%2B"}})
+        EXPECT_EQ(LiveProviderHost{QUrl(address)}.socketAt("/a", "key", "+").toString(), socket);
+}
+
 TEST_F(CredentialsTest, AreKeptForResumedSessions)
 {
     const auto answer = [this](const char* name) {

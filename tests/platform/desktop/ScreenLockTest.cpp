@@ -1,6 +1,9 @@
 #include "platform/ScreenLock.h"
 #include "support/DesktopInput.h"
 
+#include <QDBusConnection>
+#include <QDBusMessage>
+
 // XScreenSaver's status, and whether the display has the virtual terminal that is shown
 TEST(ScreenLock, FollowsThoseThatOnlyTheDisplayKnowsOf)
 {
@@ -18,4 +21,19 @@ TEST(ScreenLock, FollowsThoseThatOnlyTheDisplayKnowsOf)
         QProcess::execute("xprop", {"-root", "-f", property, "32i", "-set", property, value});
         EXPECT_TRUE(waitUntil([&] { return lock.isLocked() == isLocked; })) << property << value;
     }
+}
+
+TEST(ScreenLock, FollowsEachDesktopsOwn)
+{
+    const ScreenLock lock;
+    for (const QString desktop : {"freedesktop", "gnome", "cinnamon", "mate", "xfce"})
+        for (const bool isLocked : {true, false}) {
+            const QString name = "org." + desktop + ".ScreenSaver";
+            QDBusConnection::sessionBus().send(
+                QDBusMessage::createSignal(
+                    "/" + QString(name).replace('.', '/'), name, "ActiveChanged")
+                << isLocked);
+            EXPECT_TRUE(waitUntil([&] { return lock.isLocked() == isLocked; }))
+                << desktop.toStdString();
+        }
 }

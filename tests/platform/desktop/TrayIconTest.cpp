@@ -17,8 +17,10 @@ protected:
         tray.start("trayer",
             {"--edge", "bottom", "--align", "right", "--widthtype", "request", "--height", "24"});
         ASSERT_TRUE(waitUntil([this] { return icon->geometry().has_value(); }));
-        // The tray moves its icons while it grows.
+        // The tray moves its icons while it grows, and a click that comes then is lost.
         ASSERT_TRUE(waitUntil([this] { return colorAt(place()) == QColor("green"); }));
+        const QDeadlineTimer moment(300);
+        waitUntil([&] { return moment.hasExpired(); });
     }
     QPoint place() { return icon->geometry().value_or(QRect()).center(); }
 

@@ -191,7 +191,9 @@ TEST_F(WebPanelHostTest, APageWhoseProcessDiesIsLoadedAgainAFewTimes)
     WindowDragRegionView& overlay = host.dragOverlay();
     const auto comesBack = [&] { return waitUntil([&] { return overlay.isVisible(); }); };
     EXPECT_TRUE(comesBack());
+    const QWebEnginePage* last = nullptr;
     for (int death = 1; death <= 4; ++death) {
+        last = host.webView().page();
         overlay.setRegions({}, {}); // until a page reports its own
         QSignalSpy deaths(host.webView().page(), &QWebEnginePage::renderProcessTerminated);
         kill(pid_t(host.webView().page()->renderProcessPid()), SIGKILL);
@@ -199,7 +201,7 @@ TEST_F(WebPanelHostTest, APageWhoseProcessDiesIsLoadedAgainAFewTimes)
         if (death < 4) EXPECT_TRUE(comesBack()) << death;
     }
     QCoreApplication::processEvents();
-    EXPECT_EQ(host.webView().page()->renderProcessPid(), 0);
+    EXPECT_EQ(host.webView().page(), last) << "it isn't replaced any more";
     host.hide();
     host.show(); // somebody tries again
     EXPECT_TRUE(comesBack());

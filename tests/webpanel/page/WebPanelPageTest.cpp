@@ -197,4 +197,11 @@ TEST(WebPanelPage, HandsLongPartsOverOnce)
     EXPECT_EQ(evaluate(host, "seen[0].long === seen[1].long"), true);
     sample.page.setPart("long", steps("two"));
     EXPECT_EQ(seenParts(3), "one,one,two");
+
+    sample.page.setPart("steps", steps("three"));
+    const QString isShown = "document.querySelector('.sheet')?.innerText.includes('xthree')";
+    EXPECT_TRUE(waitForPage(host, isShown));
+    evaluate(host, "isFirst = true");
+    host.load(); // as after a crash
+    EXPECT_TRUE(waitForPage(host, "!window.isFirst && " + isShown));
 }

@@ -233,6 +233,9 @@ TEST_F(MicrophoneStreamer, opensTheGateForSpeechAtAQuietMicrophone)
 TEST_F(MicrophoneStreamer, sendsMissedSpeechButNoneFromBeforeItWasUnmuted)
 {
     streamer.setListeningMode(GeminiLiveListeningMode::HandsFree);
+    streamer.setMicrophoneMuted(false);
+    silence(100);
+    muteAndTakeLog();
     streamer.setAudioOutputSuppressionActive(true);
     silence(100);
     streamer.setMicrophoneMuted(false);
@@ -241,4 +244,13 @@ TEST_F(MicrophoneStreamer, sendsMissedSpeechButNoneFromBeforeItWasUnmuted)
     streamer.setAudioOutputSuppressionActive(false);
     EXPECT_EQ(muteAndTakeLog(), (QStringList{"suppressed", "data", "stream end"}));
     EXPECT_NEAR(dataSize, 3 * 16000 * 2, 400);
+}
+
+TEST(WithheldSpeech, isPassedOnOnceWhenItWasHeardAgain)
+{
+    WithheldSpeech speech;
+    speech.keep("Over the voice", 0.1, true);
+    speech.replace("Heard again");
+    speech.keep("and more", 0.1, true);
+    EXPECT_EQ(speech.take(), (QByteArrayList{"Heard again", "and more"}));
 }

@@ -7,6 +7,7 @@
 #include "support/RunTask.h"
 
 #include <QImage>
+#include <QThread>
 
 using namespace std::chrono_literals;
 
@@ -77,6 +78,17 @@ TEST_F(ScreenShare, SendsWhatChangesOnceASecondAndObeysTheUserAtOnce)
     EXPECT_EQ(countRed(frames[2].image), 0);
     streamer.requestFrame(); // nothing changes
     EXPECT_TRUE(waitUntil([this] { return frames.size() == 4; }));
+}
+
+TEST_F(ScreenShare, APictureThatIsUnderWayShowsNothingThatWasJustHidden)
+{
+    TestApplication application;
+    application.run("window Secret 0 0 400 400 ffff0000");
+    start();
+    QThread::sleep(1); // it waits for the main loop now
+    visibility.addApplication("Secret");
+    ASSERT_TRUE(waitUntil([this] { return !frames.empty(); }));
+    EXPECT_EQ(countRed(frames[0].image), 0);
 }
 
 TEST_F(ScreenShare, SharesTheDisplayUnderThePointer)

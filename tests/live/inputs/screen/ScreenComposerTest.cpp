@@ -177,6 +177,18 @@ TEST_P(ScreenComposerTest, ForgetsWhatAWindowPaintedAtAnotherSize)
     EXPECT_EQ(count(compose(hidingSecret), secretColour), 0);
 }
 
+TEST_P(ScreenComposerTest, ForgetsWhatAWindowPaintedBeforeItWasAway)
+{
+    open.run("window Open 100 100 300 200 ff00ff00");
+    EXPECT_EQ(count(compose(hidingSecret), openColour), 60000);
+    open.run("freeze");
+    open.run("hide");
+    secret.run("window Secret 100 100 300 200 ffff0000");
+    secret.run("lower");
+    open.run("show");
+    EXPECT_EQ(count(compose(hidingSecret), secretColour), 0);
+}
+
 TEST_P(ScreenComposerTest, TakesTheWindowsOfAGtkProgramForOneApplication)
 {
     secret.run("window Editor 100 100 100 100 ffff0000 gtk=Secret");

@@ -67,6 +67,8 @@ public:
             const xcb_atom_t name = atomNamed(x(), "WM_STATE");
             xcb_change_property(x(), XCB_PROP_MODE_REPLACE, m_window, name, name, 32, 2, state);
         }
+        if (verb == "hide") xcb_unmap_window(x(), m_window);
+        if (verb == "show") map();
         if (verb == "close") xcb_destroy_window(x(), m_window);
         if (verb == "focus")
             xcb_set_input_focus(x(), XCB_INPUT_FOCUS_NONE, m_window, XCB_CURRENT_TIME);
@@ -142,6 +144,11 @@ private:
             xcb_shape_rectangles(
                 x(), XCB_SHAPE_SO_SUBTRACT, XCB_SHAPE_SK_BOUNDING, 0, m_window, 0, 0, 1, &hole);
         }
+        map();
+    }
+
+    void map()
+    {
         xcb_map_window(x(), m_window);
         while (!isViewable()) QThread::msleep(1);
     }

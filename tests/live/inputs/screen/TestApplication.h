@@ -15,7 +15,7 @@ public:
     //     in=<parent window>, for=<window that it is a dialog of>, gtk=<application id>,
     //     type=<the end of its _NET_WM_WINDOW_TYPE>
     //   title <text>, move <x> <y>, resize <width> <height>, lower, freeze (it paints no
-    //   more), close, focus, keys
+    //   more), hide, show, close, focus, keys
     // Returns once the server has done it: the window's id, or for "keys" the keys that it got.
     QByteArray run(const QByteArray& command);
 
