@@ -33,8 +33,9 @@ TEST_F(SessionTest, LostConnectionIsReplacedWithWhatWasSaid)
 TEST_F(SessionTest, LossAfterAGoAwayDoesNotWaitForItsEnd)
 {
     goLive();
-    model().onGoAway(60);
+    for (int notice = 0; notice < 3; ++notice) model().onGoAway(60);
     run(2s);
+    EXPECT_EQ(status(), Status::Connected) << "it is one end";
     loseConnection();
     run(3s);
     EXPECT_EQ(clientCount, 2);
@@ -282,6 +283,13 @@ TEST_F(PushToTalkTest, ResumesWhereTheProviderCan)
     run(3s);
     EXPECT_EQ(client->handle, std::nullopt);
     EXPECT_EQ(status(), Status::Connected);
+
+    model().onSessionResumptionHandle("of this talk");
+    session->stop();
+    goLive();
+    loseConnection();
+    run(3s);
+    EXPECT_EQ(client->handle, std::nullopt);
 }
 
 // It would go on with the plan that it knows.
@@ -436,6 +444,34 @@ TEST_F(SessionTest, TheLastTenSecondsOfAReconnectAreHeardUnlessPaused)
             session->stop();
             confirmsAtOnce = true;
         }
+}
+
+TEST_F(SessionTest, WhatIsSaidWhileTheNextConnectionLooksForNewsWaitsForIt)
+{
+    goLive();
+    companion.onLookForNews = [this] { microphone.listener->onAudioData("one"); };
+    model().onGoAway(16);
+    run(2s);
+    EXPECT_EQ(clientCount, 2);
+    EXPECT_EQ(client->sound, "one");
+}
+
+TEST_F(SessionTest, WhatCameOfWorkIsToldInNoOtherTalk)
+{
+    for (DelegatedWork* work : {&session->screenAnalysis(), &session->deepThinking()}) {
+        EXPECT_FALSE(work->sendResult("Before the talk"));
+        goLive();
+        confirmsAtOnce = false;
+        loseConnection();
+        run(3s);
+        EXPECT_TRUE(work->sendResult("While the line is lost"));
+        session->stop();
+        confirmsAtOnce = true;
+        session->start();
+        run();
+        EXPECT_EQ(client->texts, QStringList());
+        session->stop();
+    }
 }
 
 TEST_F(SessionTest, APauseDuringAReconnectStopsTheVoiceAndForgetsThePicture)

@@ -111,8 +111,10 @@ TEST_F(SessionTest, OneCanTypeWithoutAMicrophone)
     goLive();
     EXPECT_TRUE(session->state().hasMicrophone());
     microphone.listener->onAudioPowerLevel(0.1);
+    microphone.listener->onAudioData("a question");
     run(2s); // unplugged
     EXPECT_FALSE(session->state().hasMicrophone());
+    EXPECT_EQ(client->log, QStringList({"audio", "stream end"})) << "or it gets no answer";
     EXPECT_EQ(status(), Status::Connected);
     microphone.listener->onAudioPowerLevel(0.1);
     EXPECT_TRUE(session->state().hasMicrophone());
@@ -194,6 +196,12 @@ TEST_F(SessionTest, StartDuringTheSummaryEndsTheOldSessionFirst)
     EXPECT_EQ(openClients, 1);
     ASSERT_EQ(history.size(), 1u);
     EXPECT_EQ(usage.count("gemini_live_session_ended"), 1);
+
+    microphone.listener->onAudioData(voice(200ms)); // whose words are still to come
+    session->endSessionWithSummary();
+    session->start();
+    run(10s);
+    EXPECT_EQ(status(), Status::Connected);
 }
 
 TEST_F(SessionTest, RestartsForAChoiceThatNeedsANewConnection)
@@ -278,6 +286,13 @@ TEST(IdleAutoEndCoordinator, CountsEverySecondThoughItWakesLate)
     EXPECT_TRUE(isOver);
 }
 
+TEST_F(PushToTalkTest, ASessionThatNobodyUsesEnds)
+{
+    goLive();
+    run(20min);
+    EXPECT_EQ(status(), Status::Disconnected);
+}
+
 TEST_F(SessionTest, BusySessionIsNotIdle)
 {
     goLive();
@@ -311,6 +326,14 @@ TEST_F(SessionTest, NobodyIsHeardOrAnsweredWhileTheScreenIsLocked)
     goLive();
     modelSays("A long story", 10s);
     session->setScreenLocked(true);
+    EXPECT_EQ(playback.queued, 0);
+    session->setScreenLocked(false);
+    modelSays("that goes on");
+    EXPECT_EQ(playback.queued, 0) << "half an answer is none";
+    model().onModelTurnComplete();
+
+    modelSays("A long story", 10s);
+    session->setScreenLocked(true);
     EXPECT_TRUE(microphone.isMuted);
     session->setLivePaused(true); // the talk key, in the middle of a password
     session->setLivePaused(false);
@@ -325,6 +348,14 @@ TEST_F(SessionTest, NobodyIsHeardOrAnsweredWhileTheScreenIsLocked)
     model().onModelTurnComplete();
     modelSays("Welcome back");
     EXPECT_GT(playback.queued, 0);
+}
+
+TEST_F(PushToTalkTest, AnUnlockedScreenOpensNoMicrophone)
+{
+    goLive();
+    session->setScreenLocked(true);
+    session->setScreenLocked(false);
+    EXPECT_TRUE(microphone.isMuted);
 }
 
 TEST_F(SessionTest, OnlyTheNewestFrameWaitsForASlowLineAndOnlyWhileItMayBeSeen)

@@ -65,6 +65,9 @@ TEST_F(SummaryTest, AsksTheModelThenTheServiceAndKeepsTheResult)
     goLive();
     EXPECT_TRUE(client->setup.sessionContextText.contains(memory[0].workflowMemoryPromptText()))
         << "the next session builds on it";
+    session->workflowMemory().clear(LiveWorkflowMemory::Stored::Clear);
+    run();
+    EXPECT_TRUE(memory.empty()) << "and on the server";
 }
 
 TEST_F(SummaryTest, FallsBackToWhatThisComputerKnows)
@@ -129,6 +132,18 @@ TEST_F(SummaryTest, NeedsNoConnection)
     EXPECT_EQ(status(), Status::Disconnected);
     EXPECT_EQ(history.at(0).summary->summaryText, "A greeting.");
     expectAllClosed();
+}
+
+TEST_F(SummaryTest, ALostLineStaysSoDuringIt)
+{
+    goLive();
+    userSays("Hello");
+    loseConnection();
+    end();
+    run(5s);
+    EXPECT_EQ(status(), Status::Stopping);
+    EXPECT_EQ(clientCount, 1);
+    EXPECT_TRUE(microphone.isMuted);
 }
 
 TEST_F(SummaryTest, SecondCommandIsAPlainStop)
