@@ -80,6 +80,21 @@ TEST_F(CompanionStorageTest, ALateReplyReachesNobodyElse)
     }
 }
 
+TEST_F(CompanionStorageTest, WhoIsJustSigningInGetsNothingOfTheFormerUser)
+{
+    for (const bool givesUp : {false, true}) {
+        const auto computer = loadedProgram();
+        const Json bob = gate.signIn("bob@example.org");
+        computer->store(bob);
+        gate.requests.clear();
+        work(*computer, "Ada");
+        if (givesUp) computer->signOut();
+        computer->finish();
+        for (const auto& request : gate.requests)
+            EXPECT_NE(request.token, fromJson<QString>(bob["access_token"])) << givesUp;
+    }
+}
+
 // A computer that starts before its network: what is done meanwhile arrives in order.
 TEST_F(CompanionStorageTest, AfterAnOutageEverythingArrivesInOrder)
 {

@@ -271,7 +271,9 @@ TEST_F(ConversationTest, TheNextUserFindsNothing)
     ASSERT_TRUE(startTalking(*stage));
     ASSERT_TRUE(type(*stage, "show me the steps for a video", ""));
     companion.projects().instruct("Ada's instructions");
+    gate.heldRoute = "quillfern-api/context-turn";
     companion.askScreenQuestion("Ada's question");
+    ASSERT_TRUE(stage->runUntil([&] { return gate.heldReplies == 1; }));
     const QString typist = stage->shown().userID; // the page drops their words with it
     companion.signOut(); // in the middle of it all
     EXPECT_EQ(stage->status(), Status::Disconnected);
@@ -280,16 +282,17 @@ TEST_F(ConversationTest, TheNextUserFindsNothing)
     gate.requests.clear();
     const Json bob = gate.signIn("bob@example.org");
     stage->signIn(bob);
+    gate.release();
     ASSERT_TRUE(waitUntilLoaded(*stage));
     EXPECT_TRUE(stage->projects().projects().empty());
     EXPECT_TRUE(companion.state().sessionHistoryEntries().empty());
-    EXPECT_TRUE(companion.state().screenQuestionHistoryEntries().empty());
     EXPECT_EQ(companion.session().settings().instructions().text, "");
     EXPECT_TRUE(stage->shown().plan.planTasks.empty());
     EXPECT_FALSE(hasTranscriptContent(stage->shown())) << "what Ada said, or asked";
     EXPECT_FALSE(expansionModeForMinimizedBar(stage->shown()));
     EXPECT_NE(stage->shown().userID, typist);
     finish(*stage);
+    EXPECT_TRUE(companion.state().screenQuestionHistoryEntries().empty());
     for (const auto& request : gate.requests)
         EXPECT_FALSE(request.token == fromJson<QString>(bob["access_token"])
             && request.body.contains("video"))
@@ -298,6 +301,23 @@ TEST_F(ConversationTest, TheNextUserFindsNothing)
     const auto back = program(gate.signIn("ada@example.org"));
     EXPECT_EQ(back->companion->state().sessionHistoryEntries().size(), 1)
         << "the last conversation is stored after the sign-out";
+}
+
+TEST_F(ConversationTest, WhoSignsInAfterALostSignInFindsNothingEither)
+{
+    const auto stage = program(gate.signIn("ada@example.org"));
+    auto& companion = *stage->companion;
+    const auto& session = companion.session().state();
+    ASSERT_TRUE(startTalking(*stage));
+    ASSERT_TRUE(type(*stage, "show me the steps for a video", ""));
+    companion.bar().summarizeAndEndLiveSession();
+    ASSERT_TRUE(stage->runUntil([&] { return session.latestSessionSummary().has_value(); }));
+    companion.session().workflowMemory().merge(
+        {{.completedMilestoneIDs = {"claude-code-installed"}}});
+    stage->account->signOut("It has ended.", BetaAccessManager::Email::Keep);
+    stage->signIn(gate.signIn("bob@example.org"));
+    EXPECT_FALSE(session.latestSessionSummary());
+    EXPECT_TRUE(session.workflowMemoryEntries().empty());
 }
 
 TEST_F(ConversationTest, AQuestionReachesBarHistoryAndProject)

@@ -230,7 +230,11 @@ TEST_F(NextSessionTest, TheRequestThatLedToANewProjectIsKnownThere)
             showPlan("Dentist", {"Call", "Go"});
             end(summaryOf(1));
         } else {
+            talk("The van comes at eight");
             end();
+            EXPECT_EQ(std::ranges::count_if(stage.projects().projects(),
+                          [](auto& each) { return workingSummary(each).contains("The van"); }),
+                1);
         }
         restartProgram(1);
         begin(move);

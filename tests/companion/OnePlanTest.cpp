@@ -467,6 +467,8 @@ TEST_F(OnePlanTest, AChallengeThatRestsGoesOnInALaterTalk)
     show(plan);
     EXPECT_EQ(challenge().status, ChallengeStatus::Archived);
     EXPECT_EQ(stage->projects().activeProjects().size(), 2);
+    resume(place); // somebody looks into it
+    EXPECT_EQ(challenge().status, ChallengeStatus::Archived);
 }
 
 // The planner isn't told of them, so its list leaves none out.

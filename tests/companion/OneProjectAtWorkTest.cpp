@@ -167,6 +167,16 @@ TEST_F(OneProjectAtWorkTest, ABlankSummaryKeepsTheOldOne)
     EXPECT_EQ(workingSummary(*stage->projects().project(blog.projectID)), "Half way");
 }
 
+TEST_F(OneProjectAtWorkTest, ATalkStaysWhereNoPlanIsCalledAsItSays)
+{
+    resume(add("Kitchen"));
+    havePlanned({{"question", "Add a shelf"}, {"planAction", "modify"}, {"plan", "Shelves"}},
+        newPlan("Shelves", "Saw Drill"));
+    EXPECT_EQ(titleAtWork(), "Kitchen");
+    letAnswerIn();
+    EXPECT_EQ(titleAtWork(), "Kitchen");
+}
+
 TEST_F(OneProjectAtWorkTest, WhoLooksIntoAnotherProjectStaysAtWorkInTheirs)
 {
     const auto other = add("Other", "Sing Dance");

@@ -146,6 +146,15 @@ TEST_F(PlanningTest, TheNextClientGetsAProjectOfTheirOwn)
     EXPECT_EQ(stage->projects().projects().size(), 2);
 }
 
+TEST_F(PlanningTest, ANewPlanGoesIntoNoOtherProject)
+{
+    const auto stage = loadedProgram();
+    const auto kitchen = stage->companion->projects().addProject({.title = "Kitchen"});
+    apply(*stage, "Build a small blog", ProjectPlanRequestKind::Plan);
+    EXPECT_EQ(stage->projects().projects().size(), 2);
+    EXPECT_TRUE(stage->projects().planItemsForProject(kitchen.projectID).empty());
+}
+
 TEST_F(PlanningTest, ANewPlanTakesTheLastSummarysPlace)
 {
     const auto stage = loadedProgram();

@@ -311,6 +311,48 @@ TEST_F(StorageTroubleTest, AChallengeThatWasArchivedInAnOutageKeepsItsTicks)
     EXPECT_EQ(plansOf(laptop), plans);
 }
 
+TEST_F(StorageTroubleTest, AChallengeThatWentOnElsewhereKeepsItsNewerTicks)
+{
+    startLoadedLaptop();
+    beginChallenge();
+    const auto part =
+        laptop->companion->memory().challenges.record(launch)->milestones[0].checkpoints[0];
+    const auto tick = [&](const Program& program, const QString& step) {
+        program->run(1s);
+        program->companion->memory().challenges.updateProgressOf(
+            launch, {.challengeID = launch, .completedStepIDs = {step}});
+    };
+    gate.network = Network::Down;
+    laptop->companion->memory().challenges.startChallenge(ChallengeRecord::starting("guitar",
+        "Guitar", 30, {{.milestoneNumber = 1, .title = "Tune it", .dayStart = 1, .dayEnd = 30}},
+        laptop->clock.now())); // the one that is tried
+    tick(laptop, part.steps[0].id);
+    rest();
+    auto other = desktop();
+    tick(other, part.steps[1].id);
+    leave(std::move(other));
+    recover();
+    finishLaptop();
+    const auto stored = desktop()->companion->memory().challenges.record(launch);
+    EXPECT_TRUE(stored->completedStepIDs.contains(part.steps[1].id));
+}
+
+TEST_F(StorageTroubleTest, ASessionThatWasBegunInAnOutageTakesNoNameBack)
+{
+    startLoadedLaptop();
+    plan(laptop, "Blog", "Draft");
+    rest();
+    gate.network = Network::Down;
+    laptop->companion->screenQuestions().startScreenQuestionThread();
+    rest();
+    auto other = desktop();
+    other->companion->projects().renameProject(idOf(other, "Blog"), "Diary");
+    leave(std::move(other));
+    recover();
+    finishLaptop();
+    EXPECT_EQ(plansOf(desktop()), (Plans{{"Diary", "Draft"}}));
+}
+
 TEST_F(StorageTroubleTest, WhatAGatewayAnswersIsNotStored)
 {
     for (const ServiceReply& reply : gatewayReplies) {

@@ -346,20 +346,19 @@ TEST_F(UnsentRecordsTest, AFullDiskIsToldOnceAndLosesNothing)
     const auto ask = [&](const QString& text) {
         computer->storage.syncScreenQuestionHistory(question(text, computer->clock.now()));
     };
-    {
-        const FullDisk disk(30'000);
-        for (int number = 0; number < 40; ++number) {
-            ask(QString::number(number) + QString("?").repeated(1000));
-            for (int turn = 0; turn < 10; ++turn) QCoreApplication::processEvents();
-        }
-        EXPECT_TRUE(waitUntil([&] { return warnings > 0; }));
+    auto disk = std::make_unique<FullDisk>(30'000);
+    for (int number = 0; number < 40; ++number) {
+        ask(QString::number(number) + QString("?").repeated(1000));
+        for (int turn = 0; turn < 10; ++turn) QCoreApplication::processEvents();
     }
+    EXPECT_TRUE(waitUntil([&] { return warnings > 0; }));
     computer->signOut();
     computer->signIn(gate.signIn("bob@example.org"));
     ask("Bob?");
     computer->signOut();
     computer->signIn(gate.signIn("ada@example.org"));
     ASSERT_TRUE(waitUntil([&] { return computer->memory.screenQuestions.entries().size() == 40; }));
+    disk.reset();
     ask("Last?");
     ASSERT_TRUE(waitUntil([&] { return remains().contains("Last?"); }));
     EXPECT_EQ(warnings, 1);
@@ -398,6 +397,15 @@ TEST_F(UnsentRecordsTest, DeletedDataWaitsForNothingButItsDeletion)
     }
 }
 
+TEST_F(UnsentRecordsTest, ARecordOfALaterVersionIsPassedOver)
+{
+    const QString userID = fromJson<QString>(gate.signIn("ada@example.org")["user"]["id"]);
+    UnsentRecordsFile(path).write(
+        {{.added = {{.account = userID, .route = "later/sync", .body = "{}", .key = ""}}}});
+    const auto computer = start();
+    EXPECT_TRUE(computer->waitUntilLoaded());
+}
+
 TEST_F(UnsentRecordsTest, AFileThatCannotBeReadIsPutAside)
 {
     const auto isOfNewerVersion = [this] {
@@ -414,9 +422,22 @@ TEST_F(UnsentRecordsTest, AFileThatCannotBeReadIsPutAside)
         ASSERT_TRUE(file.open(QIODevice::WriteOnly));
         file.write(QByteArray("no database ").repeated(1000));
     };
+    // What stands behind such a page would never be found.
+    const auto hasDamagedPage = [this] {
+        std::vector<UnsentRecordsChange> changes;
+        for (int number = 0; number < 40; ++number)
+            changes.push_back(
+                {.added = {
+                     {.account = "other", .route = "r", .body = QByteArray(600, 'x'), .key = ""}}});
+        UnsentRecordsFile(path).write(changes);
+        QFile file(path);
+        ASSERT_TRUE(file.open(QIODevice::ReadWrite) && file.seek(20 * 1024));
+        file.write("????????");
+    };
     int put = 0;
-    for (const std::function<void()>& prepare :
-        {std::function<void()>(isOfNewerVersion), std::function<void()>(isDamaged)}) {
+    for (const std::function<void()>& prepare : {std::function<void()>(isOfNewerVersion),
+             std::function<void()>(isDamaged), std::function<void()>(hasDamagedPage)}) {
+        QFile::remove(path);
         prepare();
         gate.network = Network::Down;
         {

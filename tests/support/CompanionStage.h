@@ -26,8 +26,8 @@ struct CompanionStage {
         };
     }
 
-    // `session` as SignIn::newSession gives it.
-    void signIn(const Json& session)
+    // `session` as SignIn::newSession gives it. The storage hears of it only in signIn().
+    void store(const Json& session)
     {
         const auto text = [&](const char* key) { return fromJson<QString>(session[key]); };
         runTask([&](std::stop_token stop) {
@@ -35,6 +35,10 @@ struct CompanionStage {
         });
         settings.remove("areStoredSupabaseTokensVoid");
         settings.set("betaAccessUserID", fromJson<QString>(session["user"]["id"]));
+    }
+    void signIn(const Json& session)
+    {
+        store(session);
         if (storage.holdsDataOfAnotherUser()) workflowMemory.clear();
         storage.start();
     }
