@@ -294,6 +294,12 @@ TEST_F(CompanionPageTest, AnswersTheRest)
     qunsetenv("QUILLFERN_WEBSITE_BASE_URL");
     EXPECT_EQ(openedLinks, std::vector<QString>{"https://example.org/feedback"});
 
+    companion->session().workflowMemory().merge(
+        {{.completedMilestoneIDs = {"claude-code-installed"}}});
+    EXPECT_EQ(state()["settings"]["workflowMemory"]["canClear"], true);
+    post(page, "companion/clearWorkflowMemory");
+    EXPECT_EQ(state()["settings"]["workflowMemory"]["canClear"], false);
+
     post(page, "companion/signOut");
     EXPECT_EQ(state()["beta"]["isGoogleSignedIn"], false);
     EXPECT_EQ(state()["settings"]["accountEmail"], "Local development");

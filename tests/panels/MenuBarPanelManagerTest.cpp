@@ -230,13 +230,30 @@ TEST_F(MenuBarPanelManagerTest, UnappliedInstructionsStayWithTheirProject)
     EXPECT_TRUE(shows(tooLong));
     EXPECT_EQ(instructionsOf(blog), "");
 
+    const auto leaveForShop = [&] {
+        projects().selectProject(shop);
+        EXPECT_TRUE(waitForPage(panel()->host(), "document.body.innerText.includes('Shop')"));
+    };
+    leaveForShop();
+    evaluate(panel()->host(), "document.querySelector('.instructions .plain').click()"); // "Clear"
+    EXPECT_TRUE(shows("Sell prints"));
+    projects().selectProject(blog);
+    EXPECT_TRUE(shows(""));
+
     write("Be kind");
-    projects().selectProject(shop);
-    EXPECT_TRUE(waitForPage(panel()->host(), "document.body.innerText.includes('Shop')"));
+    leaveForShop();
     evaluate(panel()->host(), "document.querySelector('.instructions .button').click()");
     EXPECT_TRUE(shows("Sell prints"));
     EXPECT_EQ(instructionsOf(blog), "Be kind");
     EXPECT_EQ(instructionsOf(shop), "Sell prints");
+
+    companion->projects().deleteAllProjects();
+    write("My PIN is 4711");
+    companion->signOut();
+    signIn({{"access_token", "other"}, {"refresh_token", "other"},
+        {"user", {{"id", "bob"}, {"email", "bob@example.org"}}}});
+    open();
+    EXPECT_TRUE(shows(""));
 }
 
 TEST_F(MenuBarPanelManagerTest, LeadsToOtherPanels)

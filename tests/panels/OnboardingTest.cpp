@@ -159,12 +159,12 @@ TEST_F(OnboardingTest, LeadsThroughItsSteps)
     };
     EXPECT_EQ(submit("Design", "")["selectedRoleId"], Json());
     EXPECT_EQ(submit("other", " \n")["selectedRoleId"], Json());
-    EXPECT_EQ(submit("other", " " + QString(200, 'x'))["otherDetail"], std::string(160, 'x'));
-    EXPECT_EQ(step(), "screenAccess");
-    EXPECT_EQ(submit(" design ", "")["selectedRoleId"], "other") << "not on another page";
-    post("moveBack");
     EXPECT_EQ(
         submit(" design ", "ignored"), Json({{"selectedRoleId", "design"}, {"otherDetail", ""}}));
+    EXPECT_EQ(step(), "screenAccess");
+    EXPECT_EQ(submit("other", "Gardener")["selectedRoleId"], "design") << "not on another page";
+    post("moveBack");
+    EXPECT_EQ(submit("other", " " + QString(200, 'x'))["otherDetail"], std::string(160, 'x'));
     post("moveForward");
     post("moveForward");
     EXPECT_EQ(step(), "firstSession");

@@ -440,8 +440,10 @@ TEST_F(ProjectPanelsTest, ATalkAboutAProjectOutlastsEscapeAndACanceledPlan)
     EXPECT_EQ(evaluate(host, "closesByEscape()"), true) << "nothing would be lost";
     send("Build a small blog");
     EXPECT_TRUE(has("Where do you start from?"));
+    EXPECT_EQ(evaluate(host, "closesByEscape()"), false) << "what was said";
     send("From zero");
     EXPECT_TRUE(has("How much time"));
+    EXPECT_TRUE(has("From zero"));
     send("A week");
     EXPECT_TRUE(has("I can plan it now"));
 
@@ -508,6 +510,12 @@ TEST_F(ProjectPanelsTest, ATalkAboutAProjectIsOfWhoHasSignedIn)
     EXPECT_TRUE(panel("start-project"));
     stage->companion->signOut();
     EXPECT_TRUE(waitUntil([] { return !panel("start-project"); }));
+
+    stage->signIn(service.signIn().newSession("developer@quillfern.example"));
+    startProject.show();
+    stage->account->signOut("It has ended", BetaAccessManager::Email::Keep);
+    stage->signIn(service.signIn().newSession("bob@example.org"));
+    EXPECT_TRUE(waitUntil([] { return !panel("start-project"); })) << "it isn't theirs";
 }
 
 TEST_F(ProjectPanelsTest, ChallengesThatAreStillToComeAreNotDenied)
@@ -543,4 +551,6 @@ TEST_F(ProjectPanelsTest, ChallengesArePausedAndGoneOnWith)
     EXPECT_TRUE(challenges.isCurrentChallenge(id));
     ask(host, "close");
     EXPECT_FALSE(isVisible("challenge"));
+    stage->companion->signOut(); // the next user never sees this page
+    EXPECT_TRUE(waitUntil([] { return !panel("challenge"); }));
 }
