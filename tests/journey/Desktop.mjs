@@ -78,6 +78,12 @@ export class Desktop {
         await run("pactl", ["set-default-sink", "speaker"]);
     }
 
+    // Tells it as XScreenSaver does.
+    setLocked(isLocked) {
+        const status = "_SCREENSAVER_STATUS";
+        return run("xprop", ["-root", "-f", status, "32i", "-set", status, isLocked ? "483,1,0" : "0,2,0"]);
+    }
+
     // Lets everybody finish first, and a moment longer: the echo of an answer is kept out.
     async say(words) {
         await this.silence();

@@ -60,7 +60,16 @@ export async function talk(desktop, quillfern) {
     await bar.getByText("What can you do", { exact: true }).waitFor();
     await bar.getByText("I can make a plan").waitFor();
     await desktop.interrupt("What's next?");
-    await bar.getByText("What's next", { exact: true }).waitFor();
+    const next = bar.getByText("What's next", { exact: true });
+    await next.waitFor();
+
+    // Who speaks beside a locked screen isn't heard.
+    await desktop.setLocked(true);
+    await desktop.say("What can you do?");
+    await desktop.setLocked(false);
+    await desktop.say("What's next?");
+    await next.nth(1).waitFor();
+    assert.equal(await bar.getByText("What can you do", { exact: true }).count(), 1);
 }
 
 // Nothing is typed. The mouse only turns pages.

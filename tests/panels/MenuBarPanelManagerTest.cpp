@@ -248,6 +248,7 @@ TEST_F(MenuBarPanelManagerTest, UnappliedInstructionsStayWithTheirProject)
     EXPECT_EQ(instructionsOf(shop), "Sell prints");
 
     companion->projects().deleteAllProjects();
+    EXPECT_TRUE(shows(""));
     write("My PIN is 4711");
     companion->signOut();
     signIn({{"access_token", "other"}, {"refresh_token", "other"},
