@@ -108,6 +108,8 @@ TEST_F(ConversationTest, ATalkIsSummedUpAndKept)
         const auto project = *stage->projects().selectedProject();
         EXPECT_NE(project.title, "Untitled project") << "named after what was done";
         selection = {project.id, *project.activeSessionID};
+        companion.session().workflowMemory().learn(
+            {.memoryUpdate = GeminiLiveWorkflowMemoryUpdate{{"claude-code-installed"}, {}}}, {});
         finish(*stage);
     }
 
@@ -121,6 +123,7 @@ TEST_F(ConversationTest, ATalkIsSummedUpAndKept)
     EXPECT_TRUE(runs[0].endedAt);
     EXPECT_GE(again->projects().messagesForSession(selection.sessionID).size(), 2);
     EXPECT_TRUE(companion.memory().workingContext.currentSnapshot().activePlan);
+    EXPECT_FALSE(companion.session().state().workflowMemoryEntries().empty());
 }
 
 TEST_F(ConversationTest, ANewTalkGoesBackToEarlierWorkOnlyWhenAsked)

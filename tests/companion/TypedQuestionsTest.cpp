@@ -156,6 +156,21 @@ TEST_F(TypedQuestionsTest, KnowsWhatWasSaidAndWrittenInATalk)
     EXPECT_LT(QString::fromStdString(told).count("created_at"), 20) << "a talk is one event";
 }
 
+TEST_F(TypedQuestionsTest, CanBeAskedAgainOnceTheVoiceHasLookedItself)
+{
+    resume(add("Choir"));
+    const bool& canAsk = stage->shown().content.canUseScreenAnalysisTextPrompt;
+    EXPECT_TRUE(canAsk);
+    holdAnswer("context-turn",
+        toJson(GeminiContextTurnResult{.screenAnalysisResult = {.answerText = "A lake"}}), [this] {
+            stage->model().onToolCall(GeminiLiveDeepScreenAnalysisRequest{
+                .id = QUuid::createUuid(), .questionText = "What's that?"});
+        });
+    EXPECT_FALSE(canAsk);
+    gate.release();
+    EXPECT_TRUE(stage->runUntil([&] { return canAsk; }));
+}
+
 TEST_F(TypedQuestionsTest, KnowsWhatLedATalkToItsPlan)
 {
     resume(add("Choir", "Sing"));

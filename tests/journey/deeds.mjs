@@ -65,11 +65,11 @@ export async function talk(desktop, quillfern) {
 
     // Who speaks beside a locked screen isn't heard.
     await desktop.setLocked(true);
-    await desktop.say("What can you do?");
+    await desktop.say("What does this error say?");
     await desktop.setLocked(false);
     await desktop.say("What's next?");
     await next.nth(1).waitFor();
-    assert.equal(await bar.getByText("What can you do", { exact: true }).count(), 1);
+    assert.equal(await bar.getByText("error").count(), 0);
 }
 
 // Nothing is typed. The mouse only turns pages.

@@ -331,6 +331,7 @@ TEST_F(ProjectPanelsTest, ATaskIsGoneOnWithInTheBar)
 
     ask(host, "history/continueScreenQuestionThread", withID(thread));
     stage->run();
+    EXPECT_FALSE(isVisible("history")) << "the bar has the answer";
     EXPECT_EQ(newestAnswer(stage->shown())->text, "Answer 2");
     EXPECT_EQ(stage->shown().content.mode, AdaptiveBarMode::RichCard);
     EXPECT_EQ(stage->shown().content.selectedSurface, AdaptiveBarSurfaceTab::Transcript);
