@@ -505,7 +505,7 @@ TEST_F(ConversationTest, OfAKilledSessionWithoutATalkNoProjectIsLeft)
         const auto stage = program(person, path);
         EXPECT_EQ(stage->projects().projects().size(), 1);
         stage->settings.set(key, made);
-        stage->companion->liveMode().dropProjectsOfKilledSessions();
+        stage->companion->storage().callbacks.onProjectsLoaded(); // as at that start
         ASSERT_TRUE(stage->runUntil(
             [&] { return stage->settings.value<std::vector<QUuid>>(key)->empty(); }));
         EXPECT_EQ(stage->projects().projects().size(), wasTalked ? 1 : 0);

@@ -286,6 +286,9 @@ TEST(CompanionPage, OffersDevelopersMore)
 
 TEST_F(CompanionPageTest, AnswersTheRest)
 {
+    post(page, "companion/showAdaptiveBar");
+    EXPECT_EQ(session()["isAdaptiveBarVisible"], true);
+    EXPECT_EQ(asked.takeFirst(), "hide");
     post(page, "companion/checkForUpdates");
     post(page, "companion/quit");
     EXPECT_EQ(asked, QStringList({"updates", "quit"}));
