@@ -159,16 +159,16 @@ TEST_F(TypedQuestionsTest, KnowsWhatWasSaidAndWrittenInATalk)
 TEST_F(TypedQuestionsTest, CanBeAskedAgainOnceTheVoiceHasLookedItself)
 {
     resume(add("Choir"));
-    const bool& canAsk = stage->shown().content.canUseScreenAnalysisTextPrompt;
-    EXPECT_TRUE(canAsk);
+    const auto canAsk = [this] { return stage->shown().content.canUseScreenAnalysisTextPrompt; };
+    EXPECT_TRUE(canAsk());
     holdAnswer("context-turn",
         toJson(GeminiContextTurnResult{.screenAnalysisResult = {.answerText = "A lake"}}), [this] {
             stage->model().onToolCall(GeminiLiveDeepScreenAnalysisRequest{
                 .id = QUuid::createUuid(), .questionText = "What's that?"});
         });
-    EXPECT_FALSE(canAsk);
+    EXPECT_FALSE(canAsk());
     gate.release();
-    EXPECT_TRUE(stage->runUntil([&] { return canAsk; }));
+    EXPECT_TRUE(stage->runUntil(canAsk));
 }
 
 TEST_F(TypedQuestionsTest, KnowsWhatLedATalkToItsPlan)
