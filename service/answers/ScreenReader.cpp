@@ -71,10 +71,13 @@ QString lastAnswerIn(const Json& context)
 {
     static const QString voice = "Quillfern: "; // before its lines, in an event that is a talk
     QString answer;
-    for (const Json& event : context.value("recent_events", Json::array()))
-        if (const QString text = textOf(event, "text");
-            textOf(event, "kind") == "assistant_answer" || text.contains(voice))
-            answer = text.section(voice, -1);
+    for (const Json& event : context.value("recent_events", Json::array())) {
+        const QString kind = textOf(event, "kind"), text = textOf(event, "text");
+        if (kind == "assistant_answer") answer = text;
+        if (kind != "context_update") continue;
+        for (const QString& line : text.split('\n'))
+            if (line.startsWith(voice)) answer = line.sliced(voice.size());
+    }
     return answer;
 }
 
