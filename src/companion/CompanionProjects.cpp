@@ -262,8 +262,8 @@ CompanionProjects::Landing CompanionProjects::applyPatch(const WorkPlace& asked,
     } else {
         PlanItems plan = patchedItems({}, patch, {}, now);
         if (plan.empty()) return {}; // as above
-        place = startPlan(
-            asked, title.isEmpty() && !asked.selection ? turn.firstTitle : title, std::move(plan));
+        place = startPlan(asked, title.isEmpty() && !asked.selection ? turn.firstTitle : title,
+            std::move(plan), turn.isTyped);
     }
     if (atWork.is(place.projectID)) m_services.bar.presentPlan();
     return {.place = place, .hasChangedPlan = true};
@@ -303,7 +303,8 @@ void CompanionProjects::showPlan(const GeminiLiveTodoPlan& plan, News news)
     m_services.bar.presentPlan();
 }
 
-Selection CompanionProjects::startPlan(const WorkPlace& asked, const QString& title, PlanItems plan)
+Selection CompanionProjects::startPlan(
+    const WorkPlace& asked, const QString& title, PlanItems plan, bool isTyped)
 {
     if (const auto project = projectAt(asked); project && planOf(project->id).empty()) {
         m_recorder.nameIfUntitled(*asked.selection, title, m_services.clock.now());
@@ -313,7 +314,7 @@ Selection CompanionProjects::startPlan(const WorkPlace& asked, const QString& ti
     const bool isWanted = isStillAt(asked);
     const auto added = insertProject(
         {.title = title, .sourceType = QuillfernProjectSourceType::Generated}, std::move(plan));
-    if (isWanted) goOnIn(added);
+    if (isWanted) goOnIn(added, isTyped);
     return added;
 }
 
@@ -358,12 +359,13 @@ std::optional<QString> CompanionProjects::objectionToPlan(const QString& title) 
 }
 
 // Without a new connection.
-void CompanionProjects::goOnIn(const Selection& selection)
+void CompanionProjects::goOnIn(const Selection& selection, bool isTyped)
 {
     m_services.memory.projects.selectProject(selection.projectID, selection.sessionID);
     if (!m_services.memory.atWork.isInSession()) return;
     m_services.memory.atWork.moveSession(selection);
     if (m_recorder.goOnInProjectAtWork()) onProjectLeftEmpty();
+    if (!isTyped) m_recorder.noteRequest();
     m_services.bar.change(leaveFormerProject);
 }
 

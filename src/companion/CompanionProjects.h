@@ -51,6 +51,7 @@ public:
         std::optional<QuillfernWorkingContextPatch> contextPatch;
         std::optional<QuillfernWorkingPlanPatch> planPatch;
         std::optional<PlanPurpose> purpose;
+        bool isTyped = false;
         bool isPlanNamed = false; // as the one to change
         bool isOnlyPlan = false; // then the answer is true only if that was taken over
         QString firstTitle; // of the project that it makes where the user has none
@@ -74,8 +75,9 @@ public:
     void goToPlan(const QString& title);
     // What the live model is told where there is none, but others are.
     std::optional<QString> objectionToPlan(const QString& title) const;
-    // A running session goes on there without a new connection.
-    void goOnIn(const Selection& selection);
+    // A running session goes on there without a new connection. What was said last has led there,
+    // unless they typed.
+    void goOnIn(const Selection& selection, bool isTyped = false);
     // Who works in a challenge's project means that challenge, as it stands today. One that rests
     // goes on only when the user turns to it.
     enum class Paused { Leave, Resume };
@@ -97,7 +99,8 @@ private:
     Landing applyPatch(const WorkPlace& asked, const Turn& turn);
 
     // A new plan gets a project of its own, unless there is one without a plan.
-    Selection startPlan(const WorkPlace& asked, const QString& title, PlanItems plan);
+    Selection startPlan(
+        const WorkPlace& asked, const QString& title, PlanItems plan, bool isTyped = false);
 
     void changeContext(
         QUuid projectID, const std::function<ProjectContext(const ProjectContext&)>& change);

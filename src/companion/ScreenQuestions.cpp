@@ -413,6 +413,7 @@ void ScreenQuestions::finish(const Run& run, const GeminiContextTurnResult& resu
             .answer = answer.answerText,
             .contextPatch = result.contextPatch,
             .planPatch = result.planPatch,
+            .isTyped = !requestID,
             .firstTitle =
                 ScreenQuestionHistoryEntry::threadTitle(run.thread.titleText, run.questionText)});
     if (hadNoRoom) answer.answerText = noRoomText();

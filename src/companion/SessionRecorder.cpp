@@ -199,11 +199,17 @@ void SessionRecorder::beginProjectLiveRun(
     m_parts.push_back({*place, run.id, firstLineID, arrivalLineID, std::move(answers), {}});
     m_isRunOpen = true;
     m_services.storage.syncProjectLiveRunStart(run, *place);
-    // What led here is filed with the project before.
-    const QString request =
-        requestBefore(firstLineID, m_services.session.state().fullSessionTranscript().entries());
+}
+
+void SessionRecorder::noteRequest()
+{
+    if (!m_isRunOpen) return;
+    const Part& part = m_parts.back();
+    const QString request = requestBefore(
+        part.firstLineID, m_services.session.state().fullSessionTranscript().entries());
     if (!request.isEmpty())
-        m_services.memory.workingContext.applyTurn(request, {}, {}, formatUuid(place->projectID));
+        m_services.memory.workingContext.applyTurn(
+            request, {}, {}, formatUuid(part.place.projectID));
 }
 
 void SessionRecorder::endProjectLiveRun(const QString& endReason, const Json& properties)

@@ -23,6 +23,8 @@ public:
     // For a session that has left its project: what is said from now on belongs to the new one. Of
     // a talk that had hardly begun, in an untouched project, all does. Tells whether that is so.
     bool goOnInProjectAtWork();
+    // What was said and led there is filed with the project before. Typed questions know it, too.
+    void noteRequest();
     // Where the session was before, the latest first.
     std::vector<QuillfernProjectSelection> placesOfSession() const;
 

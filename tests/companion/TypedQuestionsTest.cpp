@@ -186,6 +186,15 @@ TEST_F(TypedQuestionsTest, KnowsWhatLedATalkToItsPlan)
     EXPECT_EQ(whereIs("Now Lisbon: I found a hotel for 90 euros"), QStringList("Choir"));
 }
 
+TEST_F(TypedQuestionsTest, LeadATalkToAPlanWithoutWhatWasSaidBefore)
+{
+    resume(add("Choir", "Sing"));
+    talk("We sing at nine");
+    ask("Plan my taxes", {}, newPlan("Taxes", "Collect"));
+    ASSERT_EQ(titleAtWork(), "Taxes");
+    EXPECT_THAT(ask("When?"), AllOf(HasSubstr("Plan my taxes"), Not(HasSubstr("at nine"))));
+}
+
 // Each question stands in the session that its thread is, and the next talk there knows it.
 TEST_F(TypedQuestionsTest, GoesWhereItsThreadIs)
 {
