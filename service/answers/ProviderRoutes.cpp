@@ -73,8 +73,8 @@ const Json wholeSummary{{"type", "string"},
         "was decided. Null where the old summary still holds."}};
 const Json passingEvents{{"type", "array"}, {"items", text},
     {"description",
-        "Forgotten after a few questions: what has to stay known belongs into summary_text, with "
-        "what stands there."}};
+        "Forgotten after a few questions: what has to stay known belongs into summary_text, in "
+        "front of what stands there."}};
 const Json contextPatch =
     object({{"summary_text", orNull(wholeSummary)}, {"recent_events", passingEvents}});
 const Json changedPlan =
