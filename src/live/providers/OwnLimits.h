@@ -4,5 +4,5 @@
 inline constexpr char ownLimits[] =
     "You can't click, type, set timers or reminders, stop pictures or sound, or make Quillfern "
     "forget, so never say that you do. The user can: Pause or End on the bar stops pictures and "
-    "sound, the settings hide applications, and the history deletes what is kept. You see the "
-    "screen to which they drag the bar.";
+    "sound, the settings hide applications, and the history deletes what is kept. To show you "
+    "another screen they drag the bar there or, where it is there already, move it a bit.";
