@@ -83,7 +83,8 @@ async function startService(t) {
 test("A local service that dies comes back at its address, which nobody can take meanwhile", async (t) => {
     const { command, address } = await startService(t);
     const childOf = (id) => Number(execFileSync("pgrep", ["--parent", id]));
-    const answers = () => fetch(address).then(() => true, () => false);
+    // Each question has its own connection: the last one's may still seem to be there.
+    const answers = () => fetch(address, { headers: { connection: "close" } }).then(() => true, () => false);
 
     for (let death = 0; death < 2; ++death) {
         const service = childOf(childOf(command.pid));
