@@ -319,6 +319,7 @@ TEST_F(ConversationTest, WhoSignsInAfterALostSignInFindsNothingEither)
         {{.completedMilestoneIDs = {"claude-code-installed"}}});
     stage->account->signOut("It has ended.", BetaAccessManager::Email::Keep);
     stage->signIn(gate.signIn("bob@example.org"));
+    EXPECT_TRUE(companion.state().sessionHistoryEntries().empty());
     EXPECT_FALSE(session.latestSessionSummary());
     EXPECT_TRUE(session.workflowMemoryEntries().empty());
 }

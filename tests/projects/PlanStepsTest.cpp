@@ -247,6 +247,7 @@ TEST(PlanSteps, BeginAnewWithTheFirstOne)
             item.status = Done;
         }
         GeminiLiveTodoPlan shown = seen(items); // the last ones
+        EXPECT_EQ(statusesOf(withProgress(items, shown)), statusesOf(items)) << "only looked at";
         for (auto& step : shown.tasks) step.status = Pending;
         shown.tasks[0].status = Active;
         shown.activeTaskID = shown.tasks[0].id;
@@ -442,6 +443,7 @@ TEST(PlanSteps, ALatePatchUndoesNothingThatHappenedSince)
         const char* statuses;
     } cases[] = {{{}, firstIsDone, "done active"},
         {{.updatedSteps = {{"2", "Step 2", {}, Skipped}}}, firstIsDone, "done skipped"},
+        {{.updatedSteps = {{"2", "Step 2", {}, Skipped}}}, allDone, "done skipped"},
         {longer, firstIsDone, "done active pending"}, {longer, allDone, "done done pending"},
         {longer, rewritten, "pending pending pending"}, {rewritten, firstIsDone, "refused"},
         {rewritten, allDone, "refused"}};

@@ -156,6 +156,8 @@ TEST_P(ProviderRoutesTest, PlansWithTheSourcesOfItsSearch)
     EXPECT_EQ(working.planPatch.steps.front().labelText, "Mix the dough");
     for (const char* rule : {"A new plan has four to nine steps", "give all its steps again"})
         EXPECT_TRUE(asked.back().body.contains(rule)) << rule;
+    for (const char* picture : {"inlineData", "input_image"})
+        EXPECT_FALSE(asked.back().body.contains(picture)) << "an empty one is refused";
     EXPECT_EQ(working.verification->searchedTopics, QStringList("bread"));
     ASSERT_EQ(working.verification->sources.size(), 1);
     EXPECT_EQ(working.verification->sources.front().url, "https://a.example/1");

@@ -375,10 +375,11 @@ TEST_F(PushToTalkTest, WhatIsSaidDuringAReconnectReachesTheNewConnection)
         microphone.listener->onAudioData("two");
         if (!isKeyHeld) {
             microphone.listener->onAudioActivityEnd();
-            session->setMicrophoneMuted(true);
+            session->setLivePaused(true); // as the talk key does meanwhile
         }
         client->confirmation.resolve(true);
         run();
+        EXPECT_FALSE(session->state().isLivePaused());
         EXPECT_EQ(microphone.isMuted, !isKeyHeld);
         QStringList expected{"frame", "start", "audio", "audio"};
         if (!isKeyHeld) expected << "end";

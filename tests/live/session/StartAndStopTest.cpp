@@ -289,7 +289,9 @@ TEST(IdleAutoEndCoordinator, CountsEverySecondThoughItWakesLate)
 TEST_F(PushToTalkTest, ASessionThatNobodyUsesEnds)
 {
     goLive();
-    run(20min);
+    run(10min);
+    loseConnection(); // the next one is no sign of life
+    run(10min);
     EXPECT_EQ(status(), Status::Disconnected);
 }
 
