@@ -121,7 +121,7 @@ public:
     {
         if (isFailing) throw std::runtime_error("no display");
         isOn = true;
-        number = preferred.value_or(1);
+        number = preferred.value_or(underPointer);
         listener = &newListener;
         if (isSlow) co_await opened.result(stop);
     }
@@ -144,6 +144,7 @@ public:
     Listener* listener = nullptr;
     QByteArray picture = "jpeg"; // what is to be seen
     std::optional<quint32> preferred;
+    quint32 underPointer = 1;
     quint32 number = 1;
     Promise<bool> opened;
     bool isSlow = false;

@@ -11,7 +11,10 @@ Task<> LiveScreenSharing::start(std::stop_token stop)
 {
     co_await m_screen.start(*this, stop);
     publishDebugInfo(std::nullopt);
-    m_state.sharedScreen.set(m_screen.selectedScreen());
+    const auto screen = m_screen.selectedScreen();
+    // It stays the one to be seen when the screens are arranged anew.
+    if (screen && !m_state.sharedScreen()) m_screen.preferScreen(screen->number);
+    m_state.sharedScreen.set(screen);
 }
 
 void LiveScreenSharing::stop()
@@ -26,8 +29,9 @@ void LiveScreenSharing::stop()
 void LiveScreenSharing::moveTo(quint32 screenNumber)
 {
     const auto& shared = m_state.sharedScreen();
-    if (!m_state.isActive() || !shared || shared->number == screenNumber) return;
-    m_screen.preferScreen(screenNumber);
+    if (!m_state.isActive() || !shared) return;
+    m_screen.preferScreen(screenNumber); // it may be seen already, in place of an unplugged one
+    if (shared->number == screenNumber) return;
     m_screen.stop(); // nothing more of the other one
     forgetFrame();
     m_recovery.start([this](std::stop_token stop) { return restart(0s, stop); });

@@ -314,13 +314,27 @@ TEST_F(SessionTest, BusySessionIsNotIdle)
 TEST_F(SessionTest, TheModelSeesTheScreenToWhichTheBarWasMoved)
 {
     const auto shared = [this] { return session->state().sharedScreen()->number; };
+    const auto arrangeScreensAnew = [this] {
+        screen.listener->onStoppedWithError("display gone");
+        run(1s);
+    };
     goLive();
+    screen.underPointer = 2;
+    arrangeScreensAnew();
+    EXPECT_EQ(shared(), 1u);
     session->shareScreen(7);
     run();
     EXPECT_EQ(shared(), 7u);
+    arrangeScreensAnew();
+    EXPECT_EQ(shared(), 7u);
+    screen.preferScreen(std::nullopt);
+    arrangeScreensAnew(); // it is unplugged, and the bar is moved on the one that is seen instead
+    session->shareScreen(2);
+    EXPECT_EQ(screen.preferred, 2u);
     session->stop();
+    screen.underPointer = 3;
     goLive();
-    EXPECT_EQ(shared(), 1u) << "a new session looks where the pointer is";
+    EXPECT_EQ(shared(), 3u) << "a new session looks where the pointer is";
 }
 
 TEST_F(SessionTest, NobodyIsHeardOrAnsweredWhileTheScreenIsLocked)

@@ -27,12 +27,16 @@ SharedScreen screenToShare(xcb_connection_t* connection, std::optional<quint32> 
     return screens.front();
 }
 
-bool isConnected(xcb_connection_t* connection, const SharedScreen& screen)
+// Not when it has gone or changed, nor when the preferred one has come back.
+bool isStillToBeShared(
+    xcb_connection_t* connection, const SharedScreen& screen, std::optional<quint32> preferred)
 {
-    return !xcb_connection_has_error(connection)
-        && std::ranges::any_of(connectedScreens(connection), [&](const SharedScreen& connected) {
-               return connected.number == screen.number && connected.frame == screen.frame;
-           });
+    if (xcb_connection_has_error(connection)) return false;
+    const auto screens = connectedScreens(connection);
+    auto found = std::ranges::find(screens, preferred, &SharedScreen::number);
+    if (found == screens.end())
+        found = std::ranges::find(screens, screen.number, &SharedScreen::number);
+    return found != screens.end() && found->frame == screen.frame;
 }
 
 }
@@ -113,7 +117,7 @@ void ScreenCapture::sendFrames(
         const auto now = std::chrono::steady_clock::now();
         const ScreenVisibility allowed = visibility();
         const QImage image = composer.compose(allowed);
-        if (!isConnected(connection, screen))
+        if (!isStillToBeShared(connection, screen, m_preferredScreen))
             throw GeminiScreenShareStreamerError(
                 localized("The display can no longer be captured."));
         if (image.isNull()) { // the windows are changing just now

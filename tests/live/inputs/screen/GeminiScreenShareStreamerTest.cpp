@@ -95,12 +95,12 @@ TEST_F(ScreenShare, SharesTheDisplayUnderThePointer)
 {
     const XcbConnection connection = openXcbConnection();
     xcb_connection_t* const x = connection.get();
-    for (const QStringList& monitor : {QStringList{"left", "500/100x800/100+0+0", "screen"},
-             {"right", "780/100x800/100+500+0", "none"}}) {
-        QProcess tool;
-        tool.start("xrandr", QStringList{"--setmonitor"} + monitor);
-        ASSERT_TRUE(tool.waitForFinished() && tool.exitCode() == 0);
-    }
+    const auto arrange = [](const QStringList& change) {
+        EXPECT_EQ(QProcess::execute("xrandr", change), 0);
+    };
+    const QStringList plugInRight{"--setmonitor", "right", "780/100x800/100+500+0", "none"};
+    arrange({"--setmonitor", "left", "500/100x800/100+0+0", "screen"});
+    arrange(plugInRight);
 
     const struct {
         int16_t pointer;
@@ -117,6 +117,19 @@ TEST_F(ScreenShare, SharesTheDisplayUnderThePointer)
         numbers.insert(streamer.selectedScreen()->number);
     }
     EXPECT_EQ(numbers.size(), 2);
+
+    // But a preferred one for as long as it is there
+    streamer.preferScreen(streamer.selectedScreen()->number);
+    xcb_warp_pointer(x, 0, rootWindow(x), 0, 0, 0, 0, 100, 10);
+    xcb_flush(x);
+    for (const auto& [change, name] :
+        {std::pair(QStringList{"--delmonitor", "right"}, "left"), {plugInRight, "right"}}) {
+        errors.clear();
+        arrange(change);
+        ASSERT_TRUE(waitUntil([this] { return !errors.empty(); }));
+        start();
+        EXPECT_EQ(streamer.selectedScreen()->name, name);
+    }
 }
 
 TEST_F(ScreenShare, StartsAndStopsInAnyOrderAndLeavesNothing)
