@@ -126,6 +126,7 @@ void AdaptiveBarWindow::toggleSize()
 
 void AdaptiveBarWindow::show()
 {
+    m_screens = connectedBarScreens(); // not each task bar that has come meanwhile was told of
     // What changed meanwhile must not be seen to change.
     applyShape(panelSize(m_manager.state(), m_textHeight));
     settle(Move::AtOnce); // it may have been moved, too

@@ -1,21 +1,41 @@
 #include "platform/DesktopHabits.h"
 
 #include "Xcb.h"
+#include "platform/WindowHints.h"
 
 #include <QProcess>
 #include <QScreen>
 #include <QSettings>
 #include <QStandardPaths>
 
+// A panel tells how far it reaches from the edge of the whole desktop, in pixels.
+static QRect besidePanels(const QScreen& screen)
+{
+    const double scale = screen.devicePixelRatio();
+    const QRect whole(screen.geometry().topLeft(), screen.geometry().size() * scale);
+    QRect free = whole;
+    xcb_connection_t* const connection = displayConnection();
+    const QRect desktop = frameOf(connection, rootWindow(connection)).value_or(whole);
+    for (const xcb_window_t window : clientWindows(connection)) {
+        const auto reach =
+            idsProperty(connection, window, atomNamed(connection, "_NET_WM_STRUT_PARTIAL"));
+        const auto frame = frameOf(connection, window);
+        if (reach.size() < 4 || !frame || !whole.contains(frame->center())) continue;
+        free &= desktop.adjusted(int(reach[0]), int(reach[2]), -int(reach[1]), -int(reach[3]));
+    }
+    return {pointOf(free.topLeft(), screen), free.size() / scale};
+}
+
 // The desktop tells one rectangle for all screens. Where they differ in size, it may leave out far
-// more of one than any panel takes, or all of it.
+// more of one than any panel takes, or all of it, and no panel of a smaller one.
 QRect workAreaOf(const QScreen& screen)
 {
     const QRect whole = screen.geometry();
     const QRect free = screen.availableGeometry();
     const QSize least = whole.size() * 0.8;
     const bool isLikely = free.width() >= least.width() && free.height() >= least.height();
-    return isLikely || screen.virtualSiblings().size() == 1 ? free : whole;
+    if (screen.virtualSiblings().size() == 1) return free;
+    return (isLikely ? free : whole) & besidePanels(screen);
 }
 
 int roomForNotifications()

@@ -52,6 +52,17 @@ bool dropEvents(xcb_connection_t* connection)
     return hadAny;
 }
 
+std::optional<QRect> frameOf(xcb_connection_t* connection, xcb_window_t window)
+{
+    const XcbReply<xcb_get_geometry_reply_t> geometry(
+        xcb_get_geometry_reply(connection, xcb_get_geometry(connection, window), nullptr));
+    const XcbReply<xcb_translate_coordinates_reply_t> place(
+        xcb_translate_coordinates_reply(connection,
+            xcb_translate_coordinates(connection, window, rootWindow(connection), 0, 0), nullptr));
+    if (!geometry || !place) return std::nullopt;
+    return QRect(place->dst_x, place->dst_y, geometry->width, geometry->height);
+}
+
 bool isMapped(xcb_connection_t* connection, xcb_window_t window)
 {
     const XcbReply<xcb_get_window_attributes_reply_t> reply(xcb_get_window_attributes_reply(

@@ -1,9 +1,11 @@
 #pragma once
 
 #include <QByteArray>
+#include <QRect>
 
 #include <cstdlib>
 #include <memory>
+#include <optional>
 #include <vector>
 #include <xcb/xcb.h>
 
@@ -49,6 +51,9 @@ bool isDesktopComposed(xcb_connection_t* connection);
 
 // Takes the events that have come, and tells whether there were any.
 bool dropEvents(xcb_connection_t* connection);
+
+// In pixels of the root window; none for a window that has gone.
+std::optional<QRect> frameOf(xcb_connection_t* connection, xcb_window_t window);
 
 // False for a window that has gone.
 bool isMapped(xcb_connection_t* connection, xcb_window_t window);

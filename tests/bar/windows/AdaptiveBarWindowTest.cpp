@@ -789,6 +789,19 @@ TEST_F(AdaptiveBarWindowTest, DoesNotGlideWhereMotionIsReduced)
     EXPECT_FALSE(isThereAtOnce(1));
 }
 
+// Says itself that it keeps the lowest 340 points, of the screen on which it is.
+struct TaskBar : QWidget {
+    TaskBar()
+    {
+        setGeometry(700, 500, 100, 100);
+        show();
+        const char* const property = "_NET_WM_STRUT_PARTIAL";
+        QProcess::execute("xprop",
+            {"-id", QString::number(winId()), "-f", property, "32c", "-set", property,
+                "0,0,0,340"});
+    }
+};
+
 TEST_F(AdaptiveBarWindowTest, MovesToAnotherScreenWhenItsOwnGoes)
 {
     TwoScreens desktop;
@@ -796,6 +809,13 @@ TEST_F(AdaptiveBarWindowTest, MovesToAnotherScreenWhenItsOwnGoes)
     const auto numbered = connectedBarScreens();
     bar.updatePositionFromWindowFrame({960, 400}, numbered.back());
     EXPECT_TRUE(waitUntil([] { return card().panelGeometry().left() >= 640; }));
+
+    const TaskBar taskBar;
+    EXPECT_TRUE(waitUntil([&] {
+        isScreenLocked.set(true);
+        isScreenLocked.set(false);
+        return card().panelGeometry().bottom() < 460;
+    })) << "it looks for task bars when it is shown";
 
     desktop.unplugRight();
     EXPECT_TRUE(waitUntil([] {
@@ -850,6 +870,14 @@ TEST(DesktopHabits, TakeTheWorkAreaOfTwoScreensOnlyWhereItIsLikely)
                 "xprop", {"-root", "-f", "_NET_WORKAREA", "32c", "-set", "_NET_WORKAREA", told});
             return workAreaOf(screen) == free;
         })) << told;
+
+    // Which it may tell nothing of
+    TaskBar taskBar;
+    for (const auto& [place, free] : {std::pair(700, QRect(640, 0, 640, 460)), {100, right}})
+        EXPECT_TRUE(waitUntil([&] {
+            taskBar.move(place, 500);
+            return workAreaOf(screen) == free;
+        })) << place;
 }
 
 TEST_F(AdaptiveBarWindowTest, StaysBelowTheNotificationsOfGnomeAlsoWhileItIsDragged)

@@ -129,7 +129,7 @@ CurrentApplicationContextProvider::focusedWindowContextLines(
             .lines = {"Focused window: unavailable", "Focused window is on shared display: unknown",
                 "Accessibility context: not granted"}};
     const QString title = focusedWindowTitle().value_or("untitled");
-    const auto frame = focusedWindowFrame();
+    const auto frame = frameOf(m_connection.get(), m_frontWindow);
     QString isOnDisplay = "unknown";
     if (sharedScreen && frame) {
         const QPoint centre = frame->topLeft() + QPoint(frame->width(), frame->height()) / 2;
@@ -151,17 +151,4 @@ std::optional<QString> CurrentApplicationContextProvider::focusedWindowTitle() c
                 maximumTitleLength))
             return title;
     return std::nullopt;
-}
-
-std::optional<QRect> CurrentApplicationContextProvider::focusedWindowFrame() const
-{
-    xcb_connection_t* const connection = m_connection.get();
-    const XcbReply<xcb_get_geometry_reply_t> geometry(
-        xcb_get_geometry_reply(connection, xcb_get_geometry(connection, m_frontWindow), nullptr));
-    const XcbReply<xcb_translate_coordinates_reply_t> place(
-        xcb_translate_coordinates_reply(connection,
-            xcb_translate_coordinates(connection, m_frontWindow, rootWindow(connection), 0, 0),
-            nullptr));
-    if (!geometry || !place) return std::nullopt;
-    return QRect(place->dst_x, place->dst_y, geometry->width, geometry->height);
 }

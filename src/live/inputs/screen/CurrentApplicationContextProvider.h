@@ -27,7 +27,6 @@ private:
     QString foregroundApplicationName(const ApplicationIdentity& application) const;
     WindowContext focusedWindowContextLines(const std::optional<SharedScreen>& sharedScreen) const;
     std::optional<QString> focusedWindowTitle() const;
-    std::optional<QRect> focusedWindowFrame() const;
 
     const ScreenCaptureApplicationVisibilitySettings& m_applicationVisibilitySettings;
     const InstalledApplications& m_installed;
