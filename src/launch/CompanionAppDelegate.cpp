@@ -43,6 +43,8 @@ CompanionAppDelegate::CompanionAppDelegate(
         m_companion.session().setScreenLocked(isLocked);
         if (!isLocked) m_companion.storage().refresh();
     }))
+    , m_voiceChanges(m_companion.session().state().isVoiceHeard.observeChanges(
+          [this](bool) { m_screenLock.putOff(); }))
     , m_panels(panelServices(), [this] {
         m_isReopening = true;
         quit();
@@ -122,7 +124,10 @@ void CompanionAppDelegate::finishLaunching(const LaunchRequest& request)
         qApp, &QGuiApplication::applicationStateChanged, &m_context, [this](auto state) {
             if (state == Qt::ApplicationActive) m_companion.memory().challenges.refreshCurrentDay();
         });
-    m_requests.handleWith([this](const LaunchRequest& further) { m_panels.handle(further); });
+    m_requests.handleWith([this](const LaunchRequest& further) {
+        m_screenLock.noteUse(); // by a link, or from the desktop's menu
+        m_panels.handle(further);
+    });
 }
 
 void CompanionAppDelegate::quit()

@@ -47,10 +47,14 @@ private:
     QuillfernAppearanceSettings m_appearance;
     const QuillfernPalette m_palette;
     WebPanelEngine m_pages;
-    const ScreenLock m_screenLock;
+    ScreenLock m_screenLock{m_clock};
     CompanionManager m_companion;
     Observation m_lockChanges;
-    const UserSigns m_signs{[this] { m_companion.storage().refresh(); }};
+    Observation m_voiceChanges;
+    const UserSigns m_signs{[this] {
+        m_screenLock.noteUse();
+        m_companion.storage().refresh();
+    }};
     CompanionPanels m_panels;
     bool m_isReopening = false;
     LaunchRequests m_requests;

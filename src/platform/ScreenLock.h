@@ -1,6 +1,7 @@
 #pragma once
 
 #include "DisplayWatch.h"
+#include "base/Clock.h"
 #include "base/Published.h"
 
 #include <QObject>
@@ -10,9 +11,15 @@
 class ScreenLock : public QObject {
     Q_OBJECT
 public:
-    ScreenLock();
+    explicit ScreenLock(const Clock& clock);
 
     PublishedBy<ScreenLock, bool> isLocked;
+
+    // Somebody uses this program by hand.
+    void noteUse() { m_lastUse = m_clock.now(); }
+    // As a touch does, for who listens and speaks touches nothing. Only for an hour after the last
+    // use: a radio is answered, too, and an empty desk must lock.
+    void putOff() const;
 
 private Q_SLOTS:
     void shieldChanged(bool isActive);
@@ -23,6 +30,8 @@ private:
     void followRootWindow(xcb_connection_t* connection);
     void update();
 
+    const Clock& m_clock;
+    QDateTime m_lastUse = m_clock.now();
     bool m_hasShield = false; // the screen saver's
     bool m_isSessionLocked = false; // as the login manager knows it
     bool m_isBehindXScreenSaver = false;

@@ -8,14 +8,22 @@
 #include <QDBusPendingCallWatcher>
 #include <QDBusPendingReply>
 
-ScreenLock::ScreenLock()
-    : m_watch([](auto connection) { selectRootEvents(connection, XCB_EVENT_MASK_PROPERTY_CHANGE); },
+ScreenLock::ScreenLock(const Clock& clock)
+    : m_clock(clock)
+    , m_watch([](auto connection) { selectRootEvents(connection, XCB_EVENT_MASK_PROPERTY_CHANGE); },
           [this](auto connection) { followRootWindow(connection); })
 {
     for (const char* desktop : {"freedesktop", "gnome", "cinnamon", "mate", "xfce"})
         QDBusConnection::sessionBus().connect({}, {}, QString("org.%1.ScreenSaver").arg(desktop),
             "ActiveChanged", this, SLOT(shieldChanged(bool)));
     followLoginSession();
+}
+
+void ScreenLock::putOff() const
+{
+    if (isLocked() || m_lastUse.secsTo(m_clock.now()) > 3600) return;
+    xcb_force_screen_saver(m_watch.connection(), XCB_SCREEN_SAVER_RESET);
+    xcb_flush(m_watch.connection());
 }
 
 void ScreenLock::followLoginSession()

@@ -1,13 +1,17 @@
 #include "platform/ScreenLock.h"
+
+#include "platform/WindowHints.h"
 #include "support/DesktopInput.h"
 
 #include <QDBusConnection>
 #include <QDBusMessage>
+#include <QWindow>
 
 // XScreenSaver's status, and whether the display has the virtual terminal that is shown
 TEST(ScreenLock, FollowsThoseThatOnlyTheDisplayKnowsOf)
 {
-    const ScreenLock lock;
+    const SystemClock clock;
+    const ScreenLock lock(clock);
     const struct {
         const char* property;
         const char* value;
@@ -25,7 +29,8 @@ TEST(ScreenLock, FollowsThoseThatOnlyTheDisplayKnowsOf)
 
 TEST(ScreenLock, FollowsEachDesktopsOwn)
 {
-    const ScreenLock lock;
+    const SystemClock clock;
+    const ScreenLock lock(clock);
     for (const QString desktop : {"freedesktop", "gnome", "cinnamon", "mate", "xfce"})
         for (const bool isLocked : {true, false}) {
             const QString name = "org." + desktop + ".ScreenSaver";
@@ -36,4 +41,37 @@ TEST(ScreenLock, FollowsEachDesktopsOwn)
             EXPECT_TRUE(waitUntil([&] { return lock.isLocked() == isLocked; }))
                 << desktop.toStdString();
         }
+}
+
+// The display's own screen saver lies above all windows until somebody touches something.
+TEST(ScreenLock, IsPutOffForAnHourAfterTheLastUse)
+{
+    using namespace std::chrono_literals;
+    ManualClock clock(QDateTime::currentDateTimeUtc());
+    ScreenLock lock(clock);
+    QWindow window;
+    window.setGeometry(100, 100, 200, 200);
+    window.create();
+    fillUnpainted(window, "steelblue");
+    window.show();
+    const auto isPutOff = [&] {
+        QProcess::execute("xset", {"s", "reset"});
+        EXPECT_TRUE(waitForColor({200, 200}, "steelblue"));
+        QProcess::execute("xset", {"s", "noblank", "s", "activate"});
+        EXPECT_NE(colorAt({200, 200}), "steelblue");
+        lock.putOff();
+        QProcess::execute("xset", {"r", "on"}); // by then the display has done it
+        return colorAt({200, 200}) == "steelblue";
+    };
+    clock.advance(59min);
+    EXPECT_TRUE(isPutOff());
+    clock.advance(2min);
+    EXPECT_FALSE(isPutOff()) << "only a radio is answered";
+    lock.noteUse();
+    EXPECT_TRUE(isPutOff());
+    QProcess::execute("xprop",
+        {"-root", "-f", "_SCREENSAVER_STATUS", "32i", "-set", "_SCREENSAVER_STATUS", "483"});
+    EXPECT_TRUE(waitUntil([&] { return lock.isLocked(); }));
+    EXPECT_FALSE(isPutOff());
+    QProcess::execute("xprop", {"-root", "-remove", "_SCREENSAVER_STATUS"});
 }
