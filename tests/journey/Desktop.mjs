@@ -84,6 +84,15 @@ export class Desktop {
         return run("xprop", ["-root", "-f", status, "32i", "-set", status, isLocked ? "483,1,0" : "0,2,0"]);
     }
 
+    // Shows the display's own screen saver, as when nobody has touched anything for a while. Returns
+    // how to ask whether it has gone.
+    async fallAsleep() {
+        const below = () => run("xdotool", ["getmouselocation"]).then(({ stdout }) => stdout);
+        await run("xset", ["s", "noblank", "s", "activate"]);
+        const saver = await below();
+        return async () => (await below()) !== saver;
+    }
+
     // Lets everybody finish first, and a moment longer: the echo of an answer is kept out.
     async say(words) {
         await this.silence();

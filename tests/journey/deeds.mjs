@@ -56,9 +56,12 @@ export async function talk(desktop, quillfern) {
     await bar.getByText("Next: Open a terminal.").waitFor();
     // Speaks when Quillfern has finished.
     await tabs.getByRole("status").getByText("Live session active").waitFor();
-    await desktop.say("What can you do?");
+    await desktop.silence();
+    const isAwake = await desktop.fallAsleep();
+    await desktop.interrupt("What can you do?");
     await bar.getByText("What can you do", { exact: true }).waitFor();
     await bar.getByText("I can make a plan").waitFor();
+    await until("the answer to wake the display", isAwake);
     await desktop.interrupt("What's next?");
     const next = bar.getByText("What's next", { exact: true });
     await next.waitFor();
