@@ -55,13 +55,14 @@ TEST(ScreenLock, IsPutOffForAnHourAfterTheLastUse)
     fillUnpainted(window, "steelblue");
     window.show();
     const auto isPutOff = [&] {
-        QProcess::execute("xset", {"s", "reset"});
         EXPECT_TRUE(waitForColor({200, 200}, "steelblue"));
         QProcess::execute("xset", {"s", "noblank", "s", "activate"});
         EXPECT_NE(colorAt({200, 200}), "steelblue");
         lock.putOff();
         QProcess::execute("xset", {"r", "on"}); // by then the display has done it
-        return colorAt({200, 200}) == "steelblue";
+        const bool isSeen = colorAt({200, 200}) == "steelblue";
+        QProcess::execute("xset", {"s", "reset"});
+        return isSeen;
     };
     clock.advance(59min);
     EXPECT_TRUE(isPutOff());
