@@ -113,6 +113,18 @@ private:
     QLocalServer m_server;
 };
 
+// Another program plays that at the speaker, at 24000 Hz. Returns when it was heard.
+inline void playElsewhere(std::span<const float> samples)
+{
+    const pa_sample_spec format{PA_SAMPLE_FLOAT32NE, 24000, 1};
+    pa_simple* const film = pa_simple_new(
+        nullptr, "Film", PA_STREAM_PLAYBACK, nullptr, "Film", &format, nullptr, nullptr, nullptr);
+    if (!film) throw std::runtime_error("The speaker can't be played on");
+    pa_simple_write(film, samples.data(), samples.size_bytes(), nullptr);
+    pa_simple_drain(film, nullptr);
+    pa_simple_free(film);
+}
+
 // Listens at the speaker of a PrivateSoundServer, in real time.
 class SpeakerListener {
 public:

@@ -14,6 +14,8 @@ constexpr size_t pieceSize = EchoPath::pieceSize;
 constexpr int millisecond = EchoPath::sampleRate / 1000;
 constexpr int longestLatency = 1000 * millisecond;
 constexpr int lead = 15 * millisecond; // of the path, before the first of the echo
+constexpr size_t usualLead = 40 * millisecond; // of what is played before the microphone
+constexpr size_t longestLead = 100 * millisecond;
 constexpr double fastestCreep = 3; // a sound server that catches up plays a hundredth faster
 
 // Where the echo is looked for
@@ -94,6 +96,13 @@ void EchoTracker::addPlayed(std::span<const float> samples)
     if (m_played.size() > limit) m_played.erase(m_played.begin(), m_played.end() - limit);
 }
 
+void EchoTracker::keepPace()
+{
+    const size_t lead = m_played.size() - history;
+    if (lead > longestLead)
+        m_played.erase(m_played.begin(), m_played.begin() + ptrdiff_t(lead - usualLead));
+}
+
 void EchoTracker::hear(std::span<const float> captured, std::chrono::microseconds deviceLatency)
 {
     advance(deviceLatency);
@@ -143,7 +152,8 @@ bool EchoTracker::wasSteady() const { return m_timesEchoWasLeft < signsOfAnother
 void EchoTracker::advance(std::chrono::microseconds deviceLatency)
 {
     m_played.erase(m_played.begin(), m_played.begin() + pieceSize);
-    if (m_played.size() < history) m_played.resize(history); // silence where nothing was sent
+    // Silence where nothing was sent, or where the microphone's clock is faster.
+    if (m_played.size() < history) m_played.resize(history + (mayHaveEcho() ? usualLead : 0));
 
     // It is told a little different each time.
     const auto latency =
@@ -201,7 +211,8 @@ void EchoTracker::judge(bool isVoice)
     const auto lastLeft = std::span(m_lastLeft).last(2 * pieceSize);
     const float heard = energyOf(lastHeard);
     const float left = energyOf(lastLeft);
-    m_noise = std::max(std::min(1.01f * m_noise, heard), quietestRoom);
+    const float rise = knowsRoom() ? 1.001f : 1.01f; // a film may go on without a pause
+    m_noise = std::max(std::min(rise * m_noise, heard), quietestRoom);
     m_recentHeard = std::max(0.9f * m_recentHeard, heard);
     m_recentLeft = std::max(0.9f * m_recentLeft, left);
     m_lostPieces = std::max(m_lostPieces - 1, 0);

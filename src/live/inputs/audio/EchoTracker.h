@@ -14,11 +14,15 @@ public:
     // It works on the changes of a sound: each sample less this part of the one before. They tell
     // a delay better than deep tones do, and a room is learnt faster from them.
     static constexpr float emphasis = 0.8f;
+    // Of a room, as the energy of two pieces. Something may be played from the beginning on.
+    static constexpr float usualNoise = 3e-4f;
 
     // What was just sent to the speaker, at the path's rate.
     void addPlayed(std::span<const float> samples);
     // Forgets what was sent ahead.
     void dropPlayed() { m_played.resize(history); }
+    // Drops what lies too far ahead, since the speaker's clock is faster than the microphone's.
+    void keepPace();
 
     // The next 10 ms of the microphone, at a multiple of that rate.
     void hear(std::span<const float> captured, std::chrono::microseconds deviceLatency);
@@ -79,7 +83,7 @@ private:
 
     std::vector<float> m_lastHeard, m_lastLeft;
     // Energies of two pieces
-    float m_noise = 1;
+    float m_noise = usualNoise;
     float m_recentHeard = 0; // the most; it fades
     float m_recentLeft = 0;
 

@@ -4,10 +4,12 @@
 #include <numeric>
 
 namespace {
-constexpr auto fragment = std::chrono::milliseconds(20);
+constexpr size_t cleanedAtOnce = PulseCapture::sampleRate / 100;
+// An echo can only be looked for in what is known already of the speaker's sound.
+constexpr size_t keptWhilePlaying = 4 * cleanedAtOnce;
 }
 
-PulseCapture::PulseCapture(PulseConnection& connection, const PulsePlayback& playback,
+PulseCapture::PulseCapture(PulseConnection& connection, PulsePlayback& playback,
     EchoCanceller& echoCanceller, int bufferSize, LiveAudioEngine::TapHandler handler)
     : m_connection(connection)
     , m_playback(playback)
@@ -17,14 +19,13 @@ PulseCapture::PulseCapture(PulseConnection& connection, const PulsePlayback& pla
 {
     const std::lock_guard guard(m_connection);
     m_stream = m_connection.openStream("Microphone", sampleRate, [](pa_stream* stream) {
-        pa_buffer_attr buffer;
-        buffer.maxlength = buffer.tlength = buffer.minreq = buffer.prebuf = uint32_t(-1);
-        buffer.fragsize = sampleRate * fragment / std::chrono::seconds(1) * sizeof(float);
+        const pa_buffer_attr buffer = shortFragments(sampleRate);
         const auto flags =
             pa_stream_flags_t(PA_STREAM_ADJUST_LATENCY | PA_STREAM_AUTO_TIMING_UPDATE);
         return pa_stream_connect_record(stream, nullptr, &buffer, flags);
     });
     m_echoCanceller.dropPlayed();
+    m_playback.recordSpeaker();
     pa_stream_set_read_callback(
         m_stream.get(),
         [](pa_stream*, size_t, void* self) { static_cast<PulseCapture*>(self)->read(); }, this);
@@ -33,41 +34,60 @@ PulseCapture::PulseCapture(PulseConnection& connection, const PulsePlayback& pla
 PulseCapture::~PulseCapture()
 {
     const std::lock_guard guard(m_connection);
+    m_playback.stopRecording();
     m_stream.reset();
+    forgetQuestion();
 }
 
 void PulseCapture::read()
 {
     // When the last microphone is unplugged, the server moves us to the sound of our own voice.
     const bool isOwnVoice = isOwnVoiceSource(pa_stream_get_device_name(m_stream.get()));
-    const void* data = nullptr;
-    size_t byteCount = 0;
-    while (pa_stream_peek(m_stream.get(), &data, &byteCount) >= 0 && byteCount > 0) {
-        const size_t count = byteCount / sizeof(float);
-        const auto* samples = static_cast<const float*>(data);
-        if (samples && !isOwnVoice) // no data is a hole in the recording: silence
-            m_samples.insert(m_samples.end(), samples, samples + count);
-        else
-            m_samples.resize(m_samples.size() + count);
-        pa_stream_drop(m_stream.get());
-    }
-    handOver(isOwnVoice);
+    std::vector<float> samples = recordedSamples(m_stream.get());
+    if (isOwnVoice) std::ranges::fill(samples, 0.0f);
+    m_samples.insert(m_samples.end(), samples.begin(), samples.end());
+    m_unaskedCount += samples.size();
+    if (m_unaskedCount >= sampleRate) askWhetherMuted();
+    handOver(!isOwnVoice && !m_isMuted);
 }
 
-void PulseCapture::handOver(bool isOwnVoice)
+void PulseCapture::askWhetherMuted()
 {
-    constexpr size_t cleanedAtOnce = sampleRate / 100;
+    m_unaskedCount = 0;
+    forgetQuestion();
+    const auto onAnswer = [](pa_context*, const pa_source_info* source, int, void* self) {
+        if (source) static_cast<PulseCapture*>(self)->m_isMuted = source->mute;
+    };
+    m_question = pa_context_get_source_info_by_index(
+        m_connection.context(), pa_stream_get_device_index(m_stream.get()), onAnswer, this);
+}
+
+void PulseCapture::forgetQuestion()
+{
+    if (!m_question) return;
+    pa_operation_cancel(m_question);
+    pa_operation_unref(std::exchange(m_question, nullptr));
+}
+
+void PulseCapture::handOver(bool isHeard)
+{
     const auto latency = m_playback.latency() + deviceLatency(m_stream.get());
-    for (; m_samples.size() - m_cleanedCount >= cleanedAtOnce; m_cleanedCount += cleanedAtOnce) {
+    const auto isReady = [&] {
+        const bool mustWait = m_playback.isSpeakerRecorded() && m_echoCanceller.isAnythingPlayed();
+        const size_t kept = mustWait ? keptWhilePlaying : 0;
+        return m_samples.size() - m_cleanedCount >= cleanedAtOnce + kept;
+    };
+    for (; isReady(); m_cleanedCount += cleanedAtOnce) {
         const auto piece = std::span(m_samples).subspan(m_cleanedCount, cleanedAtOnce);
-        m_speechOverVoice.push_back(m_echoCanceller.clean(piece, latency));
+        m_speechOverVoice.push_back(m_echoCanceller.clean(piece, latency, m_playback.isPlaying()));
     }
+    if (m_playback.isSpeakerRecorded()) m_echoCanceller.keepPace();
     for (; m_cleanedCount >= m_bufferSize; m_cleanedCount -= m_bufferSize) {
         const auto end = m_samples.begin() + m_bufferSize;
         const float speech = takeSpeechOverVoice();
         AudioBuffer buffer{
             {sampleRate, 1}, {m_samples.begin(), end}, speech, m_echoCanceller.takeMissedSpeech()};
-        if (!isOwnVoice) m_handler(std::move(buffer));
+        if (isHeard) m_handler(std::move(buffer));
         m_samples.erase(m_samples.begin(), end);
     }
 }

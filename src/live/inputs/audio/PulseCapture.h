@@ -2,24 +2,26 @@
 
 #include "PulsePlayback.h"
 
-// Records the default microphone while it exists, without what we play ourselves, and hands over
-// buffers of a fixed size.
+// Records the default microphone while it exists and isn't muted, without what the speaker plays,
+// and hands over buffers of a fixed size.
 class PulseCapture {
 public:
     static constexpr int sampleRate = EchoCanceller::capturedRate;
 
     // The handler is called on the connection's thread.
-    PulseCapture(PulseConnection& connection, const PulsePlayback& playback,
-        EchoCanceller& echoCanceller, int bufferSize, LiveAudioEngine::TapHandler handler);
+    PulseCapture(PulseConnection& connection, PulsePlayback& playback, EchoCanceller& echoCanceller,
+        int bufferSize, LiveAudioEngine::TapHandler handler);
     ~PulseCapture();
 
 private:
     void read();
-    void handOver(bool isOwnVoice);
+    void handOver(bool isHeard);
+    void askWhetherMuted();
+    void forgetQuestion();
     float takeSpeechOverVoice();
 
     PulseConnection& m_connection;
-    const PulsePlayback& m_playback;
+    PulsePlayback& m_playback;
     EchoCanceller& m_echoCanceller;
     size_t m_bufferSize;
     LiveAudioEngine::TapHandler m_handler;
@@ -27,5 +29,8 @@ private:
     size_t m_cleanedCount = 0; // of m_samples, from the front
     std::vector<float> m_speechOverVoice; // of each 10 ms since the last buffer
     float m_lastSpeechOverVoice = 0;
+    size_t m_unaskedCount = 0; // of samples, since it was asked for last
+    bool m_isMuted = false;
+    pa_operation* m_question = nullptr;
     PulseStream m_stream;
 };

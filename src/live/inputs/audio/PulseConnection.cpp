@@ -9,6 +9,7 @@
 namespace {
 constexpr pa_usec_t answerTimeout = 5 * PA_USEC_PER_SEC;
 constexpr pa_usec_t hurryInterval = 50 * PA_USEC_PER_MSEC;
+constexpr int fragmentsPerSecond = 50;
 }
 
 void ClosePulseStream::operator()(pa_stream* stream) const
@@ -16,6 +17,7 @@ void ClosePulseStream::operator()(pa_stream* stream) const
     pa_stream_set_state_callback(stream, nullptr, nullptr);
     pa_stream_set_read_callback(stream, nullptr, nullptr);
     pa_stream_set_write_callback(stream, nullptr, nullptr);
+    pa_stream_set_moved_callback(stream, nullptr, nullptr);
     pa_stream_disconnect(stream);
     pa_stream_unref(stream);
 }
@@ -26,6 +28,28 @@ std::chrono::microseconds deviceLatency(pa_stream* stream)
     const pa_timing_info* const timing = pa_stream_get_timing_info(stream);
     if (!timing) return std::chrono::milliseconds(20);
     return std::chrono::microseconds(timing->configured_sink_usec + timing->configured_source_usec);
+}
+
+pa_buffer_attr shortFragments(int sampleRate)
+{
+    const uint32_t any = -1;
+    return {any, any, any, any, uint32_t(sampleRate / fragmentsPerSecond * sizeof(float))};
+}
+
+std::vector<float> recordedSamples(pa_stream* stream)
+{
+    std::vector<float> result;
+    const void* data = nullptr;
+    size_t byteCount = 0;
+    while (pa_stream_peek(stream, &data, &byteCount) >= 0 && byteCount > 0) {
+        const size_t count = byteCount / sizeof(float);
+        if (const auto* const samples = static_cast<const float*>(data))
+            result.insert(result.end(), samples, samples + count);
+        else // a hole in the recording
+            result.resize(result.size() + count);
+        pa_stream_drop(stream);
+    }
+    return result;
 }
 
 PulseConnection::PulseConnection(const std::atomic<int>& hurries)
@@ -86,27 +110,32 @@ bool PulseConnection::hasMicrophone()
     return answer.hasMicrophone.value_or(false);
 }
 
-PulseStream PulseConnection::openStream(
-    const char* name, int sampleRate, const std::function<int(pa_stream*)>& connect)
+PulseStream PulseConnection::openStream(const char* name, int sampleRate, const Connect& connect)
 {
-    const pa_sample_spec format{PA_SAMPLE_FLOAT32NE, uint32_t(sampleRate), 1};
-    PulseStream stream(pa_stream_new(m_context, name, &format, nullptr));
-    const auto state = [&] {
-        return stream ? pa_stream_get_state(stream.get()) : PA_STREAM_FAILED;
-    };
-    if (stream) {
-        pa_stream_set_state_callback(
-            stream.get(),
-            [](pa_stream*, void* self) { static_cast<PulseConnection*>(self)->wakeWaiter(); },
-            this);
-        if (connect(stream.get()) >= 0)
-            waitUntil([&] { return state() == PA_STREAM_READY || !PA_STREAM_IS_GOOD(state()); });
-    }
-    if (state() != PA_STREAM_READY) fail();
+    PulseStream stream = tryStream(name, sampleRate, connect);
+    if (!stream || pa_stream_get_state(stream.get()) != PA_STREAM_READY) fail();
 
     pa_stream_set_state_callback(
         stream.get(), [](pa_stream*, void* self) { static_cast<PulseConnection*>(self)->lose(); },
         this);
+    return stream;
+}
+
+PulseStream PulseConnection::tryStream(
+    const char* name, int sampleRate, const Connect& connect, const char* identifier)
+{
+    const pa_sample_spec format{PA_SAMPLE_FLOAT32NE, uint32_t(sampleRate), 1};
+    pa_proplist* const properties = pa_proplist_new();
+    if (identifier) pa_proplist_sets(properties, PA_PROP_APPLICATION_ID, identifier);
+    PulseStream stream(pa_stream_new_with_proplist(m_context, name, &format, nullptr, properties));
+    pa_proplist_free(properties);
+    if (!stream) return stream;
+
+    pa_stream_set_state_callback(
+        stream.get(),
+        [](pa_stream*, void* self) { static_cast<PulseConnection*>(self)->wakeWaiter(); }, this);
+    if (connect(stream.get()) >= 0 && !pa_threaded_mainloop_in_thread(m_loop))
+        waitUntil([&] { return pa_stream_get_state(stream.get()) != PA_STREAM_CREATING; });
     return stream;
 }
 

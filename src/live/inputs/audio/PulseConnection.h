@@ -7,6 +7,7 @@
 #include <functional>
 #include <memory>
 #include <string_view>
+#include <vector>
 
 struct ClosePulseStream {
     void operator()(pa_stream* stream) const;
@@ -15,6 +16,11 @@ using PulseStream = std::unique_ptr<pa_stream, ClosePulseStream>;
 
 // The time that a ready stream's device takes. Needs the connection's lock.
 std::chrono::microseconds deviceLatency(pa_stream* stream);
+
+// For recording with little delay.
+pa_buffer_attr shortFragments(int sampleRate);
+// All samples that a recording stream has ready. Needs the connection's lock.
+std::vector<float> recordedSamples(pa_stream* stream);
 
 // What the server records where there is no microphone: all that the loudspeaker plays.
 inline bool isOwnVoiceSource(std::string_view sourceName)
@@ -26,6 +32,8 @@ inline bool isOwnVoiceSource(std::string_view sourceName)
 // a stream from another thread.
 class PulseConnection {
 public:
+    using Connect = std::function<int(pa_stream*)>;
+
     // Throws when the server doesn't answer. `onLost` is called once, on the connection's thread,
     // when the connection or one of its streams breaks later on.
     // While `hurries` isn't 0, all that waits for the server soon throws LiveAudioHurried.
@@ -44,8 +52,11 @@ public:
 
     // Needs the lock. `connect` connects a new stream of mono float samples, which is returned when
     // it is ready for use.
-    PulseStream openStream(
-        const char* name, int sampleRate, const std::function<int(pa_stream*)>& connect);
+    PulseStream openStream(const char* name, int sampleRate, const Connect& connect);
+    // The same for one that may fail. On the connection's thread it doesn't wait either. Mixers
+    // keep what is set for a stream by application, or by this identifier.
+    PulseStream tryStream(
+        const char* name, int sampleRate, const Connect& connect, const char* identifier = nullptr);
 
 private:
     explicit PulseConnection(const std::atomic<int>& hurries);

@@ -23,6 +23,13 @@ PulsePlayback::PulsePlayback(PulseConnection& connection, EchoCanceller& echoCan
     pa_stream_set_write_callback(
         m_stream.get(),
         [](pa_stream*, size_t, void* self) { static_cast<PulsePlayback*>(self)->write(); }, this);
+    pa_stream_set_moved_callback(
+        m_stream.get(),
+        [](pa_stream*, void* self) {
+            auto& playback = *static_cast<PulsePlayback*>(self);
+            if (playback.m_speaker) playback.recordSpeaker();
+        },
+        this);
     m_endTimer = pa_context_rttime_new(
         m_connection.context(), PA_USEC_INVALID,
         [](pa_mainloop_api*, pa_time_event*, const timeval*, void* self) {
@@ -35,6 +42,7 @@ PulsePlayback::~PulsePlayback()
 {
     const std::lock_guard guard(m_connection);
     m_connection.api()->time_free(m_endTimer);
+    m_speaker.reset();
     m_stream.reset();
     completeAll();
 }
@@ -51,9 +59,34 @@ void PulsePlayback::flush()
     const std::lock_guard guard(m_connection);
     completeAll();
     m_writtenUntil = 0;
-    m_echoCanceller.dropPlayed();
+    if (!isSpeakerRecorded()) m_echoCanceller.dropPlayed();
     if (const auto operation = pa_stream_flush(m_stream.get(), nullptr, nullptr))
         pa_operation_unref(operation);
+}
+
+void PulsePlayback::recordSpeaker()
+{
+    const std::string source = pa_stream_get_device_name(m_stream.get()) + std::string(".monitor");
+    const auto connect = [&](pa_stream* stream) {
+        const pa_buffer_attr buffer = shortFragments(sampleRate);
+        // Moved elsewhere, it could record a microphone.
+        const auto flags = pa_stream_flags_t(
+            PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE | PA_STREAM_START_UNMUTED);
+        return pa_stream_connect_record(stream, source.c_str(), &buffer, flags);
+    };
+    m_speaker = m_connection.tryStream("Speaker", sampleRate, connect, "quillfern-speaker");
+    if (!m_speaker) return;
+    pa_stream_set_read_callback(
+        m_speaker.get(),
+        [](pa_stream* stream, size_t, void* self) {
+            static_cast<PulsePlayback*>(self)->m_echoCanceller.addPlayed(recordedSamples(stream));
+        },
+        this);
+}
+
+bool PulsePlayback::isSpeakerRecorded() const
+{
+    return m_speaker && pa_stream_get_state(m_speaker.get()) == PA_STREAM_READY;
 }
 
 void PulsePlayback::write()
@@ -68,7 +101,7 @@ void PulsePlayback::write()
                 m_stream.get(), part.data(), part.size_bytes(), nullptr, 0, PA_SEEK_RELATIVE)
             < 0)
             return;
-        m_echoCanceller.addPlayed(part);
+        if (!isSpeakerRecorded()) m_echoCanceller.addPlayed(part);
         m_writtenUntil =
             std::max(m_writtenUntil, pa_rtclock_now()) + part.size() * PA_USEC_PER_SEC / sampleRate;
         room -= part.size();

@@ -7,7 +7,7 @@
 #include <deque>
 
 // Plays buffers of 24000 Hz one after the other. The queue is kept here rather than in the server,
-// so that an interruption is heard at once.
+// so that an interruption is heard at once. It tells the echo canceller what the speaker plays.
 class PulsePlayback {
 public:
     static constexpr int sampleRate = EchoCanceller::playedRate;
@@ -17,8 +17,14 @@ public:
 
     void enqueue(std::vector<float> samples, LiveAudioEngine::Completion completion);
     void flush();
-    // Needs the connection's lock.
+
+    // These need the connection's lock.
     std::chrono::microseconds latency() const { return deviceLatency(m_stream.get()); }
+    bool isPlaying() const { return !m_waiting.empty() || !m_sounding.empty(); }
+    // Other programs play on the same speaker. Some servers don't let us record it.
+    void recordSpeaker();
+    void stopRecording() { m_speaker.reset(); }
+    bool isSpeakerRecorded() const;
 
 private:
     struct Waiting {
@@ -41,5 +47,6 @@ private:
     std::deque<Sounding> m_sounding; // written whole, not yet heard to the end
     pa_usec_t m_writtenUntil = 0; // when the device will have taken all that was written
     PulseStream m_stream;
+    PulseStream m_speaker; // recorded
     pa_time_event* m_endTimer;
 };

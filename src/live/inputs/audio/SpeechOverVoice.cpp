@@ -7,6 +7,10 @@ namespace {
 
 constexpr size_t pieceSize = EchoPath::pieceSize;
 constexpr int voicedPieces = 10; // a pitch is found late, and lost now and then
+constexpr float loudVowel = 0.03f; // not every vowel has a clear pitch
+constexpr int loudPieces = 8; // no vowel is shorter, while keys and clicks are
+constexpr float loudestNoise = 0.02f; // stops no voice
+constexpr int longPause = 100; // in pieces, after which more of the echo's rest is taken out
 constexpr float quietestSpeech = 0.012f;
 constexpr float usualEcho = 0.15f; // a microphone that hears it so loud is no quiet one
 
@@ -64,7 +68,8 @@ float SpeechOverVoice::hear(const EchoTracker& echo)
         const size_t first = index * bandSize;
         const float power = powerOf(std::span(sound).subspan(first, bandSize)) + silence;
         band.hear(power, powerOf(std::span(foretold).subspan(first, bandSize)) + distorted, echo);
-        const float soundGain = band.gain(power, 0.3f, echo);
+        const float soundGain =
+            band.gain(power, m_quietPieces > longPause ? surelyNoEcho : 0.3f, echo);
         const float sureGain = band.gain(power, surelyNoEcho, echo);
         for (size_t bin = first; bin < first + bandSize; ++bin) {
             sound[bin] *= soundGain;
@@ -75,7 +80,9 @@ float SpeechOverVoice::hear(const EchoTracker& echo)
     m_sure.add(sure);
     m_echo.add(foretold);
 
-    return loudness(echo);
+    const float loudness = this->loudness(echo);
+    m_quietPieces = loudness > 0 ? 0 : m_quietPieces + 1;
+    return loudness;
 }
 
 void SpeechOverVoice::trustRoom()
@@ -87,6 +94,7 @@ float SpeechOverVoice::loudness(const EchoTracker& echo)
 {
     m_meter.hear(m_sure.piece);
     m_voicedPieces = m_meter.voicedPieces() >= 3 ? voicedPieces : std::max(m_voicedPieces - 1, 0);
+    m_loudPieces = m_meter.loudness() > loudVowel ? m_loudPieces + 1 : 0;
     m_echoLoudness = std::max(0.98f * m_echoLoudness, rootMeanSquare(m_echo.piece)) + silence;
 
     std::shift_left(m_held.begin(), m_held.end(), 1);
@@ -96,13 +104,15 @@ float SpeechOverVoice::loudness(const EchoTracker& echo)
     // Only a voice is made louder, or every key would count.
     if (m_voicedPieces > 0)
         loudness *= std::clamp(usualEcho / m_echoLoudness, 1.0f, m_meter.gain());
+    else if (m_loudPieces < loudPieces)
+        loudness = std::min(loudness, loudestNoise);
     return loudness < quietestSpeech ? 0 : loudness;
 }
 
 void SpeechOverVoice::Band::hear(float power, float foretold, const EchoTracker& tracker)
 {
     usual = usual == 0 ? power : std::lerp(usual, power, 0.3f);
-    noise = std::min(1.01f * noise, usual);
+    noise = std::min((tracker.mayHaveEcho() ? 1.001f : 1.01f) * noise, usual);
     echo = std::max(0.8f * echo, foretold + silence);
     // Where the echo was lost or begins anew, its delay isn't exact for a while.
     if (tracker.isLost() || !tracker.mayHaveEcho())

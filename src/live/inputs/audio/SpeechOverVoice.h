@@ -26,7 +26,7 @@ private:
         float gain(float power, float surely, const EchoTracker& tracker) const;
 
         float usual = 0;
-        float noise = 1;
+        float noise = EchoTracker::usualNoise;
         float echo = 0; // fades as in a room
         float leftOfEcho = 1; // at most, as a part of it
     };
@@ -50,6 +50,8 @@ private:
     float m_echoLoudness = 0; // fades
     VoiceMeter m_meter{EchoPath::sampleRate};
     int m_voicedPieces = 0; // for so many more it counts as a voice
+    int m_loudPieces = 0; // in a row
+    int m_quietPieces = 0; // since somebody spoke
     // Loudness is told late, since it takes a moment to find out that the echo has jumped.
     std::array<float, 6> m_held{};
 };

@@ -51,3 +51,20 @@ TEST(EchoCanceller, removesTheEchoWhileBothSpeak)
         EXPECT_GT(decibelsOf(person, sound, capturedRate, start), -1) << delay;
     }
 }
+
+TEST(EchoCanceller, RaisesAQuietMicrophoneAndNobodyFartherAway)
+{
+    const auto words = voice(2, capturedRate, 2);
+    const auto later = [&](float firstDecibels, float decibels) {
+        Samples sound = roomNoise(6 * capturedRate, -80, 1);
+        mixInto(sound, atLoudness(words, firstDecibels), capturedRate / 2);
+        mixInto(sound, atLoudness(words, decibels), 4 * capturedRate);
+        EchoCanceller canceller;
+        for (size_t at = 0; at < sound.size(); at += 480)
+            canceller.clean(std::span(sound).subspan(at, 480), std::chrono::milliseconds(40));
+        return 20 * std::log10(rootMeanSquare(std::span(sound).last(2 * capturedRate)));
+    };
+    EXPECT_GT(later(-52, -52), -35);
+    EXPECT_LT(later(-20, -45), -43);
+    EXPECT_NEAR(later(-52, -15), -15, 1);
+}

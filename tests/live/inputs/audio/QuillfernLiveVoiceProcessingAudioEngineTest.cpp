@@ -84,6 +84,20 @@ void expectNothingOpen()
     EXPECT_THAT(PrivateSoundServer::pactl({"list", "short", "sink-inputs"}), testing::IsEmpty());
 }
 
+// They speak at the end.
+void expectOnlyThePerson(Recording& recording, LiveAudioEngine& engine, Room& room)
+{
+    auto [echo, person] = room.close();
+    engine.removeInputTap();
+    const auto& samples = recording.samples;
+    ASSERT_GT(samples.size(), 4.5 * 48000);
+    echo.resize(samples.size());
+    person.resize(samples.size());
+    const auto start = std::find_if(person.begin(), person.end(), std::identity()) - person.begin();
+    EXPECT_LT(decibelsOf(echo, samples, 48000, start), -20);
+    EXPECT_GT(decibelsOf(person, samples, 48000, start), -10);
+}
+
 constexpr char noMicrophone[] = "Microphone input is unavailable. Check the selected input device "
                                 "in System Settings and try again.";
 }
@@ -133,16 +147,20 @@ TEST(VoiceProcessingAudioEngine, removesItsOwnVoiceWhileBothSpeak)
     ASSERT_TRUE(waitUntil([&] { return heardCount == 1; }));
     room.speak();
     ASSERT_TRUE(waitUntil([&] { return heardCount == 2; }));
-    auto [echo, person] = room.close();
-    engine.removeInputTap();
+    expectOnlyThePerson(recording, engine, room);
+}
 
-    const auto& samples = recording.samples;
-    ASSERT_GT(samples.size(), 4.5 * 48000);
-    echo.resize(samples.size());
-    person.resize(samples.size());
-    const auto start = std::find_if(person.begin(), person.end(), std::identity()) - person.begin();
-    EXPECT_LT(decibelsOf(echo, samples, 48000, start), -20);
-    EXPECT_GT(decibelsOf(person, samples, 48000, start), -10);
+TEST(VoiceProcessingAudioEngine, removesWhatOtherProgramsPlay)
+{
+    PrivateSoundServer server;
+    Recording recording;
+    QuillfernLiveVoiceProcessingAudioEngine engine;
+    engine.installInputTap(1024, recording.handler());
+    Room room(server, voice(2, 48000, 2));
+    playElsewhere(voice(1, 24000, 3));
+    room.speak();
+    playElsewhere(voice(1, 24000, 2));
+    expectOnlyThePerson(recording, engine, room);
 }
 
 TEST(VoiceProcessingAudioEngine, knowsTheRoomFromTheLastSession)
@@ -323,6 +341,27 @@ TEST(VoiceProcessingAudioEngine, needsAMicrophoneAndFindsOneThatComesLater)
     engine.removeInputTap();
 }
 
+TEST(VoiceProcessingAudioEngine, tellsNothingOfAMutedMicrophone)
+{
+    PrivateSoundServer server;
+    Recording recording;
+    QuillfernLiveVoiceProcessingAudioEngine engine;
+    engine.installInputTap(1024, recording.handler());
+    const auto recordedWithin = [&](std::chrono::milliseconds time) {
+        const size_t before = recording.size();
+        for (auto passed = 0ms; passed < time; passed += 10ms) {
+            server.speak(tone(48000, 0.01));
+            std::this_thread::sleep_for(10ms);
+        }
+        return recording.size() - before;
+    };
+    for (const char* const isMuted : {"1", "0"}) {
+        PrivateSoundServer::pactl({"set-source-mute", "microphone", isMuted});
+        recordedWithin(1500ms);
+        EXPECT_EQ(recordedWithin(200ms) == 0, *isMuted == '1');
+    }
+}
+
 TEST(VoiceProcessingAudioEngine, doesNotListenToItselfWhenTheMicrophoneIsUnplugged)
 {
     // A headset takes the loudspeaker with it.
@@ -334,7 +373,7 @@ TEST(VoiceProcessingAudioEngine, doesNotListenToItselfWhenTheMicrophoneIsUnplugg
         engine.installInputTap(1024, recording.handler());
         for (const QString& module : unplugged) server.pactl({"unload-module", module});
         EXPECT_THAT(
-            PrivateSoundServer::pactl({"list", "short", "source-outputs"}), testing::SizeIs(1));
+            PrivateSoundServer::pactl({"list", "short", "source-outputs"}), testing::SizeIs(2));
 
         std::atomic<bool> hasEnded = false;
         const size_t recorded = recording.size();

@@ -21,6 +21,7 @@ public:
         double jumpsPerSecond = 0; // within an answer, by up to 30 ms
         double reverberation = 0.15; // seconds, until the echo has lost 60 decibels
         bool isDistorted = false;
+        bool isFilm = false; // of another program, which began a second earlier
     } conditions;
 
     SimulatedRoom(Conditions first, unsigned seed) : conditions(first), m_random(seed)
@@ -59,11 +60,17 @@ public:
         BargeInDetector detector;
         std::optional<double> stop;
         constexpr size_t piece = rate / 100;
-        for (size_t at = 0; at + piece <= sound.size(); at += piece) {
-            const auto rest = std::span(answer).subspan(std::min(at / 2, answer.size()));
-            m_canceller->addPlayed(rest.first(std::min(piece / 2, rest.size())));
-            const float speech = m_canceller->clean(
-                std::span(sound).subspan(at, piece), std::chrono::milliseconds(conditions.latency));
+        const size_t begin = conditions.isFilm ? rate : 0;
+        // Our own sound is told when it is sent, a film's while it is played.
+        const double pace = conditions.isFilm ? 1 - conditions.creep : 1;
+        size_t played = begin / 2;
+        for (size_t at = begin; at + piece <= sound.size(); at += piece) {
+            const size_t next = std::min(size_t(double(at + piece) / 2 * pace), answer.size());
+            m_canceller->addPlayed(std::span(answer).subspan(played, next - played));
+            played = next;
+            const float speech = m_canceller->clean(std::span(sound).subspan(at, piece),
+                std::chrono::milliseconds(conditions.latency), !conditions.isFilm);
+            if (conditions.isFilm) m_canceller->keepPace();
             const Samples missed = m_canceller->takeMissedSpeech();
             if (!stop && (!missed.empty() || detector.hears(powerLevel(speech), 0.01)))
                 stop = double(at + piece) / rate;
@@ -76,6 +83,10 @@ public:
 
     // What was made of the microphone's sound during the last answer.
     const Samples& cleaned() const { return m_cleaned; }
+    float loudnessFrom(int second) const
+    {
+        return 20 * std::log10(rootMeanSquare(std::span(m_cleaned).subspan(size_t(second * rate))));
+    }
 
 private:
     struct Reflection {

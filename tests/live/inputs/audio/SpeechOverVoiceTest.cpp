@@ -35,6 +35,20 @@ const std::vector<Samples>& answers()
     return answers;
 }
 
+// Two people who never pause together.
+const Samples& film()
+{
+    static const auto film = [] {
+        Samples sound;
+        for (const Samples& part : answers()) sound.insert(sound.end(), part.begin(), part.end());
+        Samples other = sound;
+        std::ranges::rotate(other, other.begin() + other.size() / 3);
+        mixInto(sound, other, 0);
+        return sound;
+    }();
+    return film;
+}
+
 // From its first sound on.
 Samples interruption(unsigned number, float decibels)
 {
@@ -143,7 +157,8 @@ TEST(SpeechOverVoice, PeopleAreHeardWithinHalfASecond)
 
 TEST(SpeechOverVoice, WhatIsSaidOverTheFirstVoiceIsKept)
 {
-    const Samples question = voiceSaying("What do you want to work on?");
+    Samples question = voiceSaying("What do you want to work on?");
+    question.insert(question.begin(), EchoPath::pieceSize, 0); // it begins after the session
     for (const float echo : {0.0f, 0.3f, 1.0f})
         for (const unsigned seed : seeds())
             for (unsigned step = 0; step < 4; ++step) {
@@ -158,12 +173,55 @@ TEST(SpeechOverVoice, WhatIsSaidOverTheFirstVoiceIsKept)
             }
 }
 
+TEST(SpeechOverVoice, AFilmIsTakenOutBesideThePerson)
+{
+    const std::pair<const char*, Conditions> cases[] = {
+        {"loud", {.echo = 1.5f, .isFilm = true}},
+        {"quiet in a loud room", {.echo = 0.1f, .noise = -50, .isFilm = true}},
+        {"the microphone changes its sound", {.jumpsPerSecond = 10, .isFilm = true}},
+    };
+    for (const auto& [name, conditions] : cases)
+        for (const unsigned seed : seeds()) {
+            if (conditions.jumpsPerSecond == 0) {
+                SimulatedRoom room(conditions, seed);
+                room.play(film());
+                EXPECT_LT(room.loudnessFrom(1), -60) << name << ", seed " << seed;
+            }
+            Samples said(film().size() * 2);
+            for (unsigned i = 0; i < 5; ++i)
+                mixInto(said, interruption(seed + i, -20), size_t(5 + 2 * i) * SimulatedRoom::rate);
+            SimulatedRoom room(conditions, seed);
+            room.play(film(), said);
+            said.resize(room.cleaned().size());
+            const double heard =
+                decibelsOf(said, room.cleaned(), SimulatedRoom::rate, 5 * SimulatedRoom::rate);
+            EXPECT_GT(heard, -6) << name << ", seed " << seed;
+        }
+}
+
+TEST(SpeechOverVoice, AFilmIsTakenOutForAsLongAsItPlays)
+{
+    // Speaker and microphone have two clocks. These part as far as others in hours.
+    for (const double creep : {-4e-3, 4e-3})
+        for (const unsigned seed : seeds()) {
+            SimulatedRoom room({}, seed);
+            room.play(answers()[0]);
+            room.conditions = {.creep = creep, .isFilm = true};
+            Samples longFilm;
+            for (int i = 0; i < 4; ++i)
+                longFilm.insert(longFilm.end(), film().begin(), film().end());
+            room.play(longFilm);
+            EXPECT_LT(room.loudnessFrom(60), -35) << creep << ", seed " << seed;
+        }
+}
+
 TEST(SpeechOverVoice, QuietSoundsOfTheRoomStopNothing)
 {
     for (const unsigned seed : seeds()) {
         SimulatedRoom room({.echo = 0.05f}, seed);
         room.play(answers()[0]);
         EXPECT_EQ(room.play(answers()[1], typing(SimulatedRoom::rate, 5, -42, seed)), std::nullopt);
+        EXPECT_EQ(room.play(answers()[2], typing(SimulatedRoom::rate, 5, -34, seed)), std::nullopt);
         EXPECT_EQ(room.play(answers()[2], roomNoise(3 * SimulatedRoom::rate, -44, seed), 1),
             std::nullopt);
         // Once the user was heard aloud, a quiet voice is somebody else's.
