@@ -11,7 +11,7 @@ constexpr size_t mostKept = 400;
 constexpr size_t beforeNoticed = 60; // so much may be said before it stands out
 constexpr size_t heardAtOnce = 15;
 
-constexpr float audible = 1e-3f;
+constexpr float loud = 0.01f;
 
 constexpr size_t rounds = 3; // two to learn more of the room, and one to listen
 }
@@ -68,7 +68,7 @@ void SecondHearing::findSpeech()
 {
     BargeInDetector detector;
     // A film may have begun earlier, and that part of its echo is nobody's speech.
-    const bool hadBegun = rootMeanSquare(m_pieces.front().played) > audible;
+    const bool hadBegun = rootMeanSquare(m_pieces.front().played) > loud;
     size_t noticed = hadBegun ? beforeVoice : 0;
     while (
         noticed < m_pieces.size() && !detector.hears(powerLevel(m_pieces[noticed].loudness), 0.01))

@@ -157,8 +157,7 @@ TEST(SpeechOverVoice, PeopleAreHeardWithinHalfASecond)
 
 TEST(SpeechOverVoice, WhatIsSaidOverTheFirstVoiceIsKept)
 {
-    Samples question = voiceSaying("What do you want to work on?");
-    question.insert(question.begin(), EchoPath::pieceSize, 0); // it begins after the session
+    const Samples question = voiceSaying("What do you want to work on?");
     for (const float echo : {0.0f, 0.3f, 1.0f})
         for (const unsigned seed : seeds())
             for (unsigned step = 0; step < 4; ++step) {
