@@ -239,7 +239,8 @@ void LiveConversation::onAudioSuppressed(double level, double seconds)
     interruptModelOutputLocally();
 }
 
-// Comes all the time, also while muted, for as long as there is a microphone.
+// Comes all the time, also while muted here, for as long as there is a microphone and the desktop
+// hasn't muted it.
 void LiveConversation::onAudioPowerLevel(double level)
 {
     m_state.currentAudioPowerLevel.set(level);

@@ -16,11 +16,12 @@ static QRect besidePanels(const QScreen& screen)
     QRect free = whole;
     xcb_connection_t* const connection = displayConnection();
     const QRect desktop = frameOf(connection, rootWindow(connection)).value_or(whole);
+    const xcb_atom_t property = atomNamed(connection, "_NET_WM_STRUT_PARTIAL");
     for (const xcb_window_t window : clientWindows(connection)) {
-        const auto reach =
-            idsProperty(connection, window, atomNamed(connection, "_NET_WM_STRUT_PARTIAL"));
+        const auto reach = idsProperty(connection, window, property);
+        if (reach.size() < 4) continue; // no panel
         const auto frame = frameOf(connection, window);
-        if (reach.size() < 4 || !frame || !whole.contains(frame->center())) continue;
+        if (!frame || !whole.contains(frame->center())) continue;
         free &= desktop.adjusted(int(reach[0]), int(reach[2]), -int(reach[1]), -int(reach[3]));
     }
     return {pointOf(free.topLeft(), screen), free.size() / scale};

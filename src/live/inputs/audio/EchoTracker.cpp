@@ -14,8 +14,8 @@ constexpr size_t pieceSize = EchoPath::pieceSize;
 constexpr int millisecond = EchoPath::sampleRate / 1000;
 constexpr int longestLatency = 1000 * millisecond;
 constexpr int lead = 15 * millisecond; // of the path, before the first of the echo
-constexpr size_t usualLead = 40 * millisecond; // of what is played before the microphone
-constexpr size_t longestLead = 100 * millisecond;
+constexpr size_t usualAhead = 40 * millisecond; // known of what is played, before it is needed
+constexpr size_t mostAhead = 100 * millisecond;
 constexpr double fastestCreep = 3; // a sound server that catches up plays a hundredth faster
 
 // Where the echo is looked for
@@ -98,9 +98,9 @@ void EchoTracker::addPlayed(std::span<const float> samples)
 
 void EchoTracker::keepPace()
 {
-    const size_t lead = m_played.size() - history;
-    if (lead > longestLead)
-        m_played.erase(m_played.begin(), m_played.begin() + ptrdiff_t(lead - usualLead));
+    const size_t ahead = m_played.size() - history;
+    if (ahead > mostAhead)
+        m_played.erase(m_played.begin(), m_played.begin() + ptrdiff_t(ahead - usualAhead));
 }
 
 void EchoTracker::hear(std::span<const float> captured, std::chrono::microseconds deviceLatency)
@@ -153,7 +153,7 @@ void EchoTracker::advance(std::chrono::microseconds deviceLatency)
 {
     m_played.erase(m_played.begin(), m_played.begin() + pieceSize);
     // Silence where nothing was sent, or where the microphone's clock is faster.
-    if (m_played.size() < history) m_played.resize(history + (mayHaveEcho() ? usualLead : 0));
+    if (m_played.size() < history) m_played.resize(history + (mayHaveEcho() ? usualAhead : 0));
 
     // It is told a little different each time.
     const auto latency =

@@ -84,11 +84,18 @@ void expectNothingOpen()
     EXPECT_THAT(PrivateSoundServer::pactl({"list", "short", "sink-inputs"}), testing::IsEmpty());
 }
 
-// They speak at the end.
-void expectOnlyThePerson(Recording& recording, LiveAudioEngine& engine, Room& room)
+// `play` has somebody speak in the room while something is played there.
+void expectOnlyThePerson(const std::function<void(LiveAudioEngine&, Room&)>& play)
 {
+    PrivateSoundServer server;
+    Recording recording;
+    QuillfernLiveVoiceProcessingAudioEngine engine;
+    engine.installInputTap(1024, recording.handler());
+    Room room(server, voice(2, 48000, 2));
+    play(engine, room);
     auto [echo, person] = room.close();
     engine.removeInputTap();
+
     const auto& samples = recording.samples;
     ASSERT_GT(samples.size(), 4.5 * 48000);
     echo.resize(samples.size());
@@ -132,35 +139,27 @@ TEST(VoiceProcessingAudioEngine, feedsTheModelFromAnyMicrophone)
 
 TEST(VoiceProcessingAudioEngine, removesItsOwnVoiceWhileBothSpeak)
 {
-    PrivateSoundServer server;
-    Recording recording;
-    QuillfernLiveVoiceProcessingAudioEngine engine;
-    engine.installInputTap(1024, recording.handler());
-    Room room(server, voice(2, 48000, 2));
-
-    // The person listens to the first half of the answer and speaks through the second.
-    const auto answer = voice(1, 24000, 5);
-    const auto half = answer.begin() + 3 * 24000;
     std::atomic<int> heardCount = 0;
-    for (const auto& part : {std::vector(answer.begin(), half), std::vector(half, answer.end())})
-        engine.schedulePlaybackBuffer({{24000, 1}, part}, [&] { ++heardCount; });
-    ASSERT_TRUE(waitUntil([&] { return heardCount == 1; }));
-    room.speak();
-    ASSERT_TRUE(waitUntil([&] { return heardCount == 2; }));
-    expectOnlyThePerson(recording, engine, room);
+    expectOnlyThePerson([&](LiveAudioEngine& engine, Room& room) {
+        // The person listens to the first half of the answer and speaks through the second.
+        const auto answer = voice(1, 24000, 5);
+        const auto half = answer.begin() + 3 * 24000;
+        for (const auto& part :
+            {std::vector(answer.begin(), half), std::vector(half, answer.end())})
+            engine.schedulePlaybackBuffer({{24000, 1}, part}, [&] { ++heardCount; });
+        ASSERT_TRUE(waitUntil([&] { return heardCount == 1; }));
+        room.speak();
+        ASSERT_TRUE(waitUntil([&] { return heardCount == 2; }));
+    });
 }
 
 TEST(VoiceProcessingAudioEngine, removesWhatOtherProgramsPlay)
 {
-    PrivateSoundServer server;
-    Recording recording;
-    QuillfernLiveVoiceProcessingAudioEngine engine;
-    engine.installInputTap(1024, recording.handler());
-    Room room(server, voice(2, 48000, 2));
-    playElsewhere(voice(1, 24000, 3));
-    room.speak();
-    playElsewhere(voice(1, 24000, 2));
-    expectOnlyThePerson(recording, engine, room);
+    expectOnlyThePerson([](LiveAudioEngine&, Room& room) {
+        playElsewhere(voice(1, 24000, 3));
+        room.speak();
+        playElsewhere(voice(1, 24000, 2));
+    });
 }
 
 TEST(VoiceProcessingAudioEngine, knowsTheRoomFromTheLastSession)
