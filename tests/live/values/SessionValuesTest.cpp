@@ -4,6 +4,7 @@
 #include "live/values/LiveProvider.h"
 #include "live/values/ResponseLanguage.h"
 #include "live/values/SessionStatus.h"
+#include "live/values/TodoPlan.h"
 
 #include <gtest/gtest.h>
 
@@ -75,6 +76,17 @@ TEST(SessionStatus, KeepsTheFailureApartFromItsTitle)
     EXPECT_NE(failed, GeminiLiveSessionStatus::failed("No network"));
     EXPECT_NE(failed, GeminiLiveSessionStatus::Failed);
     EXPECT_EQ(GeminiLiveSessionStatus(), GeminiLiveSessionStatus::Disconnected);
+}
+
+TEST(Values, CanBeReadWhereATestFails)
+{
+    using testing::PrintToString;
+    const GeminiLiveTodoTask task{.id = "1", .labelText = "Pack"};
+    EXPECT_EQ(
+        PrintToString(GeminiLiveTodoPlan{"Trip", {}, {task}}), "Trip\n1. id=1 [pending] Pack");
+    EXPECT_EQ(PrintToString(task), R"({"id":"1","label_text":"Pack","status":"pending"})");
+    EXPECT_EQ(PrintToString(GeminiLiveSessionStatus::failed("No key")), "failed No key");
+    EXPECT_EQ(PrintToString(QSize(3, 4)), "QSize(3, 4)");
 }
 
 TEST(SessionContext, TellsWhatWasApplied)
