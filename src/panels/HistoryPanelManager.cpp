@@ -33,6 +33,9 @@ HistoryPanelManager::HistoryPanelManager(const PanelServices& services)
     m_observations = {companion.sessionHistoryEntries.observeChanges(refresh),
         services.account.isDeveloperModeEnabled.observeChanges(refresh),
         isLoading.observeChanges(refresh),
+        services.companion.memory().atWork.project.observeChanges([this](const auto&) {
+            m_hasOtherWork |= !m_panel.isVisible() || !m_panel.window()->isActiveWindow();
+        }),
         services.account.isGoogleSignedIn.observeChanges([this](bool isSignedIn) {
             if (!isSignedIn) forgetUser();
         }),
@@ -46,6 +49,8 @@ void HistoryPanelManager::show(HistoryPanelTab tab)
     m_selectedTab = tab;
     if (!m_panel.window()) refreshSavedSessions();
     m_panel.show(centeredIn(screenUnderPointer(), {860, 620}));
+    if (std::exchange(m_hasOtherWork, false))
+        m_panel.window()->host().sendMessage("history/showCurrent", Json::object());
     m_page.sendNow();
 }
 

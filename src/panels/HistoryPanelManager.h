@@ -28,6 +28,7 @@ private:
 
     const PanelServices m_services;
     HistoryPanelTab m_selectedTab = HistoryPanelTab::Projects;
+    bool m_hasOtherWork = false; // since somebody read in the panel
     WebPanelPage m_page;
     Panel m_panel;
     ProjectChoice m_choice;

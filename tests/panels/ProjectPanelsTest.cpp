@@ -219,6 +219,43 @@ TEST_F(ProjectPanelsTest, NewsLeaveAReaderInPlace)
     EXPECT_TRUE(waitForPage(host, QString(place) + ".includes(',Plan')")) << "once it has its name";
 }
 
+TEST_F(ProjectPanelsTest, TheHistoryStaysWhereItWasReadUntilThereIsOtherWork)
+{
+    const auto stage = program();
+    CompanionProjects& projects = stage->companion->projects();
+    for (const char* title : {"Old", "Website"}) projects.addProject({.title = title});
+    HistoryPanelManager history(stage->panelServices());
+    history.show(HistoryPanelTab::Projects);
+    WebPanelHost& host = loaded("history");
+    const auto shows = [&](const QString& title) {
+        return waitForPage(host, "document.querySelector('h2').textContent === '" + title + "'");
+    };
+    const auto read = [&](const QString& title) {
+        evaluate(host,
+            "Array.from(document.querySelectorAll('[role=option]')).find((each) => "
+            "each.textContent.startsWith('"
+                + title + "')).click()");
+        EXPECT_TRUE(shows(title));
+        ask(host, "history/close");
+    };
+    const auto opensAt = [&](const QString& title) {
+        history.show(HistoryPanelTab::Projects);
+        return shows(title);
+    };
+    read("Old");
+    EXPECT_TRUE(opensAt("Old"));
+    ask(host, "history/close");
+    const auto talk = projects.addProject({.title = "Talk"});
+    stage->companion->memory().atWork.beginSession(talk, stage->clock.now());
+    EXPECT_TRUE(opensAt("Talk"));
+
+    read("Old");
+    EXPECT_TRUE(opensAt("Old")) << "while they talk about something else";
+    ask(host, "history/close");
+    projects.renameProject(talk.projectID, "New talk");
+    EXPECT_TRUE(opensAt("New talk"));
+}
+
 TEST_F(ProjectPanelsTest, ADoubleClickStartsOneSession)
 {
     const auto stage = program();
