@@ -111,6 +111,33 @@ test("Who deletes a project is told which", async () => {
     }
 });
 
+test("The history tells a change of the plan in one line, which opens the plan", async () => {
+    await show("?surface=history&state=projects");
+    const change = page.getByRole("listitem").filter({ hasText: "Plan update" });
+    assert.match(await change.innerText(), /Checked off: Write the first page$/);
+    await change.getByText("Checked off").click();
+    assert.match(await change.innerText(), /Checked off: .*\n+- Buy the domain\n/);
+});
+
+test("A plan can be copied from the history", async () => {
+    await show("?surface=history&state=projects");
+    const placeOf = (step) => page.locator(".plan").getByText(step).boundingBox();
+    const [first, last] = [await placeOf("Buy the domain"), await placeOf("Write the first page")];
+    await page.mouse.move(first.x - 1, first.y + 5);
+    await page.mouse.down();
+    await page.mouse.move(last.x + last.width + 5, last.y + 5);
+    await page.mouse.up();
+    assert.equal(await page.evaluate(() => String(getSelection())), "Buy the domain\nDone: Write the first page");
+});
+
+test("Weeks, parts and steps of a challenge look different", async () => {
+    await show("?surface=history&state=challenges");
+    const fontOf = (title) =>
+        page.locator(".plan").getByText(title).evaluate((each) => getComputedStyle(each).font);
+    const fonts = await Promise.all(["Week 2", "One person", "Draw it"].map(fontOf));
+    assert.equal(new Set(fonts).size, 3, fonts.join());
+});
+
 test("The companion panel has no empty paper below a long talk", async () => {
     await show("?surface=companion&state=live");
     const { session } = await madeUpState();

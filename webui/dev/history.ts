@@ -30,6 +30,26 @@ const plan: PlanItem[] = (
     kind: "step",
 }));
 
+const challenge = (
+    [
+        ["active", "milestone", "Week 1: Find the smallest product"],
+        ["done", "checkpoint", "One person with one problem"],
+        ["done", "step", "Write down whose day it changes"],
+        ["active", "checkpoint", "A first screen"],
+        ["pending", "step", "Draw it on paper"],
+        ["pending", "step", "Show it to somebody"],
+        ["pending", "milestone", "Week 2: Build it"],
+    ] as const
+).map(
+    ([status, kind, titleText]): PlanItem => ({
+        id: titleText,
+        titleText,
+        detailText: null,
+        status,
+        kind,
+    }),
+);
+
 const message = (roleText: string, kindText: string, text: string): Message => ({
     id: text,
     roleText,
@@ -133,7 +153,7 @@ const projects: Made = {
                 planProgressText: "2 of 6 done",
                 planItems: plan,
                 sessions: [
-                    projectSession(2, "Updated 24 Dec 2026, 09:41 - 2 messages", [
+                    projectSession(2, "Updated 24 Dec 2026, 09:41 - 3 messages", [
                         message(
                             "You",
                             "Screen question",
@@ -143,6 +163,11 @@ const projects: Made = {
                             "Quillfern",
                             "Screen answer",
                             "It looks for the pages in public, but the last build wrote them to dist/web.",
+                        ),
+                        message(
+                            "System",
+                            "Plan update",
+                            `Checked off: Write the first page\n\n${plan.map(({ titleText }) => `- ${titleText}`).join("\n")}`,
                         ),
                     ]),
                     projectSession(1, "Updated 22 Dec 2026, 19:20 - 14 messages", []),
@@ -232,6 +257,14 @@ const models: Made = {
     },
 };
 
+const challenges: Made = {
+    ...projects,
+    projects: {
+        ...projects.projects,
+        entries: [{ ...project("Launch", "24 Dec 2026, 09:41"), planItems: challenge }],
+    },
+};
+
 const empty: Made = {
     selectedTab: "projects",
     projects: { statusText: "No projects yet", entries: [], canClear: false },
@@ -254,6 +287,7 @@ export const states: Record<string, Made> = {
     tasks: { ...projects, selectedTab: "taskHistory" },
     sessions: { ...projects, selectedTab: "sessionHistory" },
     models,
+    challenges,
     empty,
     emptyTasks: { ...empty, selectedTab: "taskHistory" },
     emptySessions: { ...empty, selectedTab: "sessionHistory" },

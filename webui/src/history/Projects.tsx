@@ -67,14 +67,17 @@ function Details({ project, onDone }: DetailsProps) {
                     <p class="small">{planProgressText}</p>
                 </div>
                 {planItems.length > 0 && (
-                    <Plan
-                        label={text("history.plan")}
-                        steps={planItems.map(({ detailText, status, titleText }) => ({
-                            status,
-                            title: titleText,
-                            detail: detailText,
-                        }))}
-                    />
+                    <div class="reading">
+                        <Plan
+                            label={text("history.plan")}
+                            steps={planItems.map(({ detailText, kind, status, titleText }) => ({
+                                status,
+                                title: titleText,
+                                detail: detailText,
+                                kind,
+                            }))}
+                        />
+                    </div>
                 )}
             </section>
             {sessions.length > 0 && (
@@ -188,6 +191,9 @@ function Session({ session, onDone }: SessionProps) {
 
 function Line({ message, onDone }: { message: Message; onDone: (news: string) => void }) {
     const { copyableText, kindText, metadataText, roleText, text: words } = message;
+    // What the program notes itself is a change of the plan, with the whole plan below it.
+    const isChange = roleText !== text("you") && roleText !== text("quillfern");
+    const [change, plan] = isChange ? words.split(/\n+(.*)/s) : [];
     return (
         <li class={roleText === text("you") ? "said mine" : "said"} title={metadataText}>
             <div class="line">
@@ -196,9 +202,20 @@ function Line({ message, onDone }: { message: Message; onDone: (news: string) =>
                 </span>
                 <Copy words={copyableText} about={words.slice(0, 60)} onDone={onDone} />
             </div>
-            <p class="reading">
-                <Linked words={words} />
-            </p>
+            {change && plan ? (
+                <details>
+                    <summary>
+                        <Linked words={change} />
+                    </summary>
+                    <p class="reading">
+                        <Linked words={plan} />
+                    </p>
+                </details>
+            ) : (
+                <p class="reading">
+                    <Linked words={words} />
+                </p>
+            )}
         </li>
     );
 }

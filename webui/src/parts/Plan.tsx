@@ -16,6 +16,7 @@ interface PlanStep {
     status: StepStatus;
     title: string;
     detail?: ComponentChildren;
+    kind?: PlanItem["kind"];
 }
 
 interface PlanProps {
@@ -28,10 +29,11 @@ interface PlanProps {
 export function Plan({ label, steps, onSelect }: PlanProps) {
     return (
         <ol class="plan" aria-label={label}>
-            {steps.map(({ status, title, detail }, index) => (
+            {steps.map(({ status, title, detail, kind }, index) => (
                 <li
                     key={index}
                     data-status={status}
+                    data-kind={kind}
                     aria-current={status === "active" ? "step" : undefined}
                 >
                     <i class="leaf" />
