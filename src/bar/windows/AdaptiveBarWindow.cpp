@@ -12,6 +12,8 @@
 using Handle = AdaptiveBarWebDragOverlay::Handle;
 
 static constexpr std::chrono::milliseconds untilLetGo(150);
+// Some task bars follow their screen a moment later, and nobody tells.
+static constexpr std::chrono::seconds untilTaskBarsSettle(2);
 
 AdaptiveBarWindow::AdaptiveBarWindow(const Services& services, AdaptiveBarFolding& folding)
     : m_manager(services.manager)
@@ -23,6 +25,10 @@ AdaptiveBarWindow::AdaptiveBarWindow(const Services& services, AdaptiveBarFoldin
           .move = [this](QPoint offset) { drag(offset); },
           .end = [this] { endDrag(); }})
     , m_letGo(services.clock, [this] { letGo(); })
+    , m_lookAgain(services.clock,
+          [this] {
+              if (m_screens != connectedBarScreens()) followScreens();
+          })
     , m_content(services.manager, services.engine, m_textHeight, services.appearance,
           services.clock, [this](QSize cardSize) { return applyShape(cardSize); })
     , m_menu(services.manager, services.appearance, services.clock)
@@ -303,11 +309,8 @@ void AdaptiveBarWindow::watchScreens()
 {
     // In a later turn: Qt moves the windows of a screen that goes, too.
     const auto changed = [this] {
-        later(this, [this] {
-            m_screens = connectedBarScreens();
-            settle(Move::AtOnce);
-            m_content.page().stateChanged(); // the card may have more room, or less
-        });
+        later(this, [this] { followScreens(); });
+        m_lookAgain.schedule(untilTaskBarsSettle);
     };
     const auto watch = [this, changed](QScreen* screen) {
         connect(screen, &QScreen::availableGeometryChanged, this, changed);
@@ -321,6 +324,13 @@ void AdaptiveBarWindow::watchScreens()
     });
     connect(qGuiApp, &QGuiApplication::screenRemoved, this, changed);
     connect(qGuiApp, &QGuiApplication::primaryScreenChanged, this, changed);
+}
+
+void AdaptiveBarWindow::followScreens()
+{
+    m_screens = connectedBarScreens();
+    settle(Move::AtOnce);
+    m_content.page().stateChanged(); // the card may have more room, or less
 }
 
 void AdaptiveBarWindow::beginDrag()

@@ -66,6 +66,7 @@ private:
     bool isBelowPointer() const;
     void letGo();
     void watchScreens();
+    void followScreens();
 
     void beginDrag();
     void drag(QPoint offset);
@@ -88,6 +89,7 @@ private:
     AdaptiveBarFrames m_glidesFrom;
     AdaptiveBarFrames m_glidesTo;
     DelayedAction m_letGo; // pending while the pointer holds the bar
+    DelayedAction m_lookAgain; // at the screens
     bool m_awaitsPointer = false; // a question that the click has brought up beside it
     bool m_isPutDownByUser = false; // since the panels changed: it may cover them then
 

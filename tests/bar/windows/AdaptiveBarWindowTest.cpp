@@ -824,6 +824,20 @@ TEST_F(AdaptiveBarWindowTest, MovesToAnotherScreenWhenItsOwnGoes)
     }));
 }
 
+TEST_F(AdaptiveBarWindowTest, MakesRoomForATaskBarThatFollowsItsScreenLater)
+{
+    const TwoScreens desktop;
+    const auto right = connectedBarScreens().back();
+    bar.updatePositionFromWindowFrame(anchorPlaces(right.visibleFrame)[7], right);
+    EXPECT_TRUE(waitUntil([] { return card().panelGeometry().left() >= 640; }));
+    QScreen* const screen = QGuiApplication::screens().back();
+    Q_EMIT screen->availableGeometryChanged(screen->availableGeometry());
+    QCoreApplication::processEvents();
+    ASSERT_GT(card().panelGeometry().bottom(), 460);
+    const TaskBar taskBar;
+    EXPECT_TRUE(waitUntil([] { return card().panelGeometry().bottom() < 460; }));
+}
+
 TEST_F(AdaptiveBarWindowTest, APanelIsPaintedAtEachMomentBetweenCardAndSmallBar)
 {
     bar.updatePositionFromWindowFrame(anchorPlaces(screens.front().visibleFrame)[7], screens[0]);
