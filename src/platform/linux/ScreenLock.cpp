@@ -24,6 +24,12 @@ void ScreenLock::putOff() const
     if (isLocked() || m_lastUse.secsTo(m_clock.now()) > 3600) return;
     xcb_force_screen_saver(m_watch.connection(), XCB_SCREEN_SAVER_RESET);
     xcb_flush(m_watch.connection());
+    // XScreenSaver counts for itself.
+    xcb_connection_t* const connection = displayConnection();
+    const xcb_atom_t version = atomNamed(connection, "_SCREENSAVER_VERSION");
+    for (const xcb_window_t window : topLevelWindows(connection))
+        if (!windowProperty(connection, window, version).isEmpty())
+            tellWindow(connection, window, "SCREENSAVER", {atomNamed(connection, "DEACTIVATE")});
 }
 
 void ScreenLock::followLoginSession()

@@ -1,11 +1,46 @@
 #include "platform/ScreenLock.h"
 
 #include "platform/WindowHints.h"
+#include "platform/linux/Xcb.h"
 #include "support/DesktopInput.h"
 
+#include <QAbstractNativeEventFilter>
+#include <QCoreApplication>
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QWindow>
+
+namespace {
+
+// Stands in for the one that LXQt has. Counts how often it was put off.
+class XScreenSaver : QAbstractNativeEventFilter {
+public:
+    XScreenSaver()
+    {
+        m_window.create();
+        QProcess::execute("xprop",
+            {"-id", QString::number(m_window.winId()), "-f", "_SCREENSAVER_VERSION", "8s", "-set",
+                "_SCREENSAVER_VERSION", "6.06"});
+        QCoreApplication::instance()->installNativeEventFilter(this);
+    }
+    int count = 0;
+
+private:
+    bool nativeEventFilter(const QByteArray&, void* event, qintptr*) override
+    {
+        const auto& message = *static_cast<xcb_client_message_event_t*>(event);
+        count += (message.response_type & 0x7f) == XCB_CLIENT_MESSAGE
+            && message.window == m_window.winId() && message.type == m_type
+            && message.data.data32[0] == m_order;
+        return false;
+    }
+
+    QWindow m_window;
+    const xcb_atom_t m_type = atomNamed(displayConnection(), "SCREENSAVER");
+    const xcb_atom_t m_order = atomNamed(displayConnection(), "DEACTIVATE");
+};
+
+}
 
 // XScreenSaver's status, and whether the display has the virtual terminal that is shown
 TEST(ScreenLock, FollowsThoseThatOnlyTheDisplayKnowsOf)
@@ -54,6 +89,7 @@ TEST(ScreenLock, IsPutOffForAnHourAfterTheLastUse)
     window.create();
     fillUnpainted(window, "steelblue");
     window.show();
+    XScreenSaver other;
     const auto isPutOff = [&] {
         EXPECT_TRUE(waitForColor({200, 200}, "steelblue"));
         QProcess::execute("xset", {"s", "noblank", "s", "activate"});
@@ -62,6 +98,8 @@ TEST(ScreenLock, IsPutOffForAnHourAfterTheLastUse)
         QProcess::execute("xset", {"r", "on"}); // by then the display has done it
         const bool isSeen = colorAt({200, 200}) == "steelblue";
         QProcess::execute("xset", {"s", "reset"});
+        QCoreApplication::processEvents();
+        EXPECT_EQ(std::exchange(other.count, 0), isSeen);
         return isSeen;
     };
     clock.advance(59min);
