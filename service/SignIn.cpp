@@ -88,13 +88,19 @@ ServiceReply SignIn::authorizePage() const
         buttons += "<button name=known value=\"" + email + "\">" + email + "</button>";
     }
     const bool isFirst = buttons.isEmpty();
+    QString loss;
+    if (const QString before = m_store.fileBefore(); !before.isEmpty())
+        loss = "<p>"
+            + localizedFormat("The file with your earlier work is damaged. It is kept as %@.",
+                {before.toHtmlEscaped()})
+            + "</p>";
     const QString known = isFirst ? QString() : "<form method=post>" + buttons + "</form>";
     return ServiceReply::html(webPage(
         localized(isFirst ? "Welcome to Quillfern" : "Who is working?"),
         "<p>"
             + localized("Your account stays on this computer. The address only tells people apart "
                         "who share it; no mail is sent.")
-            + "</p>" + known + "<form method=post><label>"
+            + "</p>" + loss + known + "<form method=post><label>"
             + localized(isFirst ? "Your e-mail" : "Another e-mail")
             + "<input name=email type=email required value=\""
             + (isFirst ? "me@quillfern.example" : "") + "\"></label><button>"

@@ -132,6 +132,8 @@ void Store::clearAccount(const QString& account)
     removeFilesPutAside(m_database.databaseName());
 }
 
+QString Store::fileBefore() const { return lastFilePutAside(m_database.databaseName()); }
+
 bool Store::removeWhere(const QString& condition, const QStringList& values)
 {
     bool hadAny = false;

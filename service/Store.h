@@ -25,6 +25,9 @@ public:
     // The files that were put aside go, too: nobody can tell what they hold of the account.
     void clearAccount(const QString& account);
 
+    // The damaged file that this one has taken the place of; empty where there is none.
+    QString fileBefore() const;
+
     // Runs `changes` as one: all are kept or none. Within other such changes they are a part of
     // those.
     void together(const std::function<void()>& changes);

@@ -7,4 +7,6 @@
 
 // Files whose names go on with one of `endings` belong to it.
 void putAside(const QString& filePath, const QStringList& endings = {""});
+// The path of the latest one; empty without any.
+QString lastFilePutAside(const QString& filePath);
 void removeFilesPutAside(const QString& filePath);

@@ -114,6 +114,22 @@ TEST_F(SignInTest, PagesSpeakTheProgramsLanguage)
     }
 }
 
+TEST_F(SignInTest, ThePageNamesADamagedFileThatWasPutAside)
+{
+    const auto page = [&] { return ask("GET", "/auth/v1/authorize").body; };
+    EXPECT_FALSE(page().contains("damaged"));
+    const QTemporaryDir folder;
+    QFile file(folder.filePath("service.sqlite"));
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    file.write(QByteArray(9000, 'x'));
+    file.close();
+    Service next(file.fileName());
+    port = next.listen(0);
+    const QStringList names = QDir(folder.path()).entryList({"*.unreadable-*"});
+    ASSERT_EQ(names.size(), 1);
+    EXPECT_TRUE(page().contains(folder.filePath(names[0]).toUtf8())) << page().data();
+}
+
 TEST_F(SignInTest, CallbackPageHandsItsQueryOn)
 {
     const QByteArray page = ask("GET", "/auth/callback?code=a%26b&x=%22%3E%3Cscript%3E").body;
