@@ -192,7 +192,9 @@ Task<ProviderAnswer> AnswerProvider::askModels(ProviderQuestion question, std::s
                 question.instructions +=
                     "\nYou can't search the web now: say so where something may have changed.";
             } else if (models.size() > 1 && mayAnotherModelAnswer(refusal.status)) {
-                models.removeFirst();
+                const QString model = models.takeFirst();
+                qWarning("%s doesn't answer, so %s is asked: %s", qPrintable(model),
+                    qPrintable(models.front()), refusal.what());
             } else {
                 throw;
             }

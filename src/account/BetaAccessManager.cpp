@@ -63,6 +63,7 @@ void BetaAccessManager::signInWithGoogle()
         try {
             co_await runSignIn(stop);
         } catch (const std::exception& error) {
+            qWarning("⚠️ Sign-in failed: %s", qPrintable(loggedFailureText(error)));
             if (!m_hasSignedOut) validationErrorMessage.set(failureText(error));
         }
         isValidating.set(false);

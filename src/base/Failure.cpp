@@ -15,6 +15,14 @@ QString failureText(const std::exception& error)
                                                   : unreachableServiceText();
 }
 
+QString loggedFailureText(const std::exception& error)
+{
+    const QString text = failureText(error);
+    const QString words = QString::fromUtf8(error.what());
+    const bool hasOthers = dynamic_cast<const HttpFailure*>(&error) && words != text;
+    return hasOthers ? text + " (" + words + ")" : text;
+}
+
 QString unreachableServiceText()
 {
     return localized("Quillfern can't reach its service. Check your connection and try again.");

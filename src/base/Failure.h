@@ -8,3 +8,5 @@
 // network that fails have common ones, for their details help developers only.
 QString failureText(const std::exception& error);
 QString unreachableServiceText();
+// The same for the log, with the network's own words behind it.
+QString loggedFailureText(const std::exception& error);

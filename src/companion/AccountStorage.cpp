@@ -45,7 +45,7 @@ Task<QString> AccountStorage::accessToken(std::stop_token stop)
     } catch (const LostConnection&) {
         if (m_isCurrent) throw;
     } catch (const std::exception& error) {
-        if (m_isCurrent) throw AccessTokenFailure(failureText(error).toStdString());
+        if (m_isCurrent) throw AccessTokenFailure(loggedFailureText(error).toStdString());
     }
     // Another user may have signed in already. Their id is stored before their token.
     if (m_isCurrent && token

@@ -237,7 +237,7 @@ Task<std::optional<SessionInstructionTemplate>> GuidedProjects::loadOnboardingFi
         properties["error_category"] = toJson(templateImportErrorCategory(error));
         m_services.events.trackEvent("project_template_import_failed", properties);
         qWarning("⚠️ Failed to load onboarding first project template %s: %s", qUtf8Printable(slug),
-            qUtf8Printable(failureText(error)));
+            qUtf8Printable(loggedFailureText(error)));
     }
     co_return std::nullopt;
 }

@@ -3,6 +3,7 @@
 #include "AccessToken.h"
 #include "DeepThinkingTexts.h"
 #include "ProjectPlanTexts.h"
+#include "base/Failure.h"
 #include "base/Localized.h"
 #include "base/Text.h"
 #include "live/session/ToolResults.h"
@@ -455,6 +456,7 @@ void ScreenQuestions::fail(const Run& run, const std::exception& error)
     if (const auto status = deepThinkingStatusCode(error)) properties["status_code"] = *status;
     m_services.analytics.capture("deep_thinking_failed", properties);
     if (!run.liveRequestID) {
+        qWarning("⚠️ A typed question failed: %s", qPrintable(loggedFailureText(error)));
         presentMessage(deepThinkingFailureMessage(error));
         return m_services.bar.change(returnScreenQuestion, run.questionText);
     }

@@ -44,5 +44,5 @@ std::chrono::seconds pauseAfter(int attempts)
 void logStorageFailure(const char* message, const std::exception& error)
 {
     if (isUnknownRoute(error) || dynamic_cast<const NoAccessToken*>(&error)) return;
-    qWarning("⚠️ %s: %s", message, qPrintable(failureText(error)));
+    qWarning("⚠️ %s: %s", message, qPrintable(loggedFailureText(error)));
 }

@@ -88,8 +88,12 @@ void WebPanelHost::openPage(const QList<QWebEngineScript>& scripts)
             if (request.isUserInitiated()) m_engine.openLink(request.requestedUrl());
         });
     // Not at once: the view is still dealing with the end of the process.
-    QObject::connect(page.get(), &QWebEnginePage::renderProcessTerminated, this,
-        [this] { later(this, [this] { loadAgain(); }); });
+    QObject::connect(
+        page.get(), &QWebEnginePage::renderProcessTerminated, this, [this](auto, int exitCode) {
+            qWarning("The page of the panel %s has crashed with code %d.", qPrintable(m_surface),
+                exitCode);
+            later(this, [this] { loadAgain(); });
+        });
     webView().setPage(page.get());
     m_page = std::move(page);
 }

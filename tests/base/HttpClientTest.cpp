@@ -132,9 +132,12 @@ TEST(HttpClient, ASlowLineMayTakeLongerThanTheTimeLimit)
 
 TEST(HttpClient, PeopleAreNotToldTheNetworksOwnWords)
 {
-    EXPECT_EQ(failureText(HttpFailure("Connection refused", HttpFailure::HostUnreachable)),
+    const HttpFailure failure("Connection refused", HttpFailure::HostUnreachable);
+    EXPECT_EQ(failureText(failure),
         "Quillfern can't reach its service. Check your connection and try again.");
+    EXPECT_EQ(loggedFailureText(failure), failureText(failure) + " (Connection refused)");
     EXPECT_EQ(failureText(LostConnection()), "The connection was lost.");
+    EXPECT_EQ(loggedFailureText(LostConnection()), "The connection was lost.");
 }
 
 // The server may have begun to work on it, and a second time costs the user a second time.

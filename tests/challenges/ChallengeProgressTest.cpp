@@ -1,5 +1,6 @@
 #include "challenges/ChallengeProgress.h"
 #include "challenges/ChallengeLimits.h"
+#include "support/WrittenLog.h"
 
 #include <gtest/gtest.h>
 
@@ -77,17 +78,13 @@ TEST(ChallengeProgress, KeepsTheLastReflection)
 
 TEST(ChallengeProgress, LogsWhatItDid)
 {
-    static QStringList lines;
-    lines.clear();
-    const auto previous = qInstallMessageHandler(
-        [](QtMsgType, const QMessageLogContext&, const QString& line) { lines << line; });
+    const WrittenLog log;
     auto record = twoWeeks();
     applyProgress({.challengeID = "other",
                       .completedCheckpointIDs = {"talk", "gone"},
                       .completedStepIDs = {"plan-1", "plan-1", "gone", "gone"}},
         record);
-    qInstallMessageHandler(previous);
-    EXPECT_EQ(lines.join('\n').toStdString(),
+    EXPECT_EQ(log.lines().join('\n').toStdString(),
         R"(⚠️ ChallengeMilestoneManager.updateProgress: incoming challengeID "other" did not match active "launch". Applying to the active record.
 ⚠️ ChallengeMilestoneManager.updateProgress: skipped 2 unknown step ID(s).
 ⚠️ ChallengeMilestoneManager.updateProgress: skipped 1 unknown checkpoint ID(s).

@@ -1,5 +1,6 @@
 #include "WorkFixture.h"
 #include "projects/ProjectContext.h"
+#include "support/WrittenLog.h"
 
 #include <gmock/gmock.h>
 
@@ -154,6 +155,16 @@ TEST_F(TypedQuestionsTest, KnowsWhatWasSaidAndWrittenInATalk)
     EXPECT_EQ(QString::fromStdString(told).count("Who sings?"), 1);
     EXPECT_LT(QString::fromStdString(told).count("La la la."), 800) << "half of it at most";
     EXPECT_LT(QString::fromStdString(told).count("created_at"), 20) << "a talk is one event";
+}
+
+TEST_F(TypedQuestionsTest, LeaveInTheLogWhyTheyFailedAndNotWhatWasAsked)
+{
+    gate.refusedRoutes["quillfern-api/context-turn"] = 418;
+    const WrittenLog log;
+    companion().askScreenQuestion("Who is Ann?");
+    EXPECT_TRUE(stage->runUntil([&] { return log.count("typed question failed"); }));
+    EXPECT_EQ(log.count("418"), 1);
+    EXPECT_EQ(log.count("Ann"), 0);
 }
 
 TEST_F(TypedQuestionsTest, CanBeAskedAgainOnceTheVoiceHasLookedItself)

@@ -6,6 +6,7 @@
 #include "backend/WorkingSessionSummaryClient.h"
 #include "live/providers/OpenAIRealtimeWebSearchClient.h"
 #include "support/SentMessages.h"
+#include "support/WrittenLog.h"
 
 using namespace std::chrono_literals;
 
@@ -395,8 +396,10 @@ TEST_P(ProviderRoutesTest, AsksTheNextGPTWhereItsOwnIsGone)
     refusedWith = [](const ServiceRequest& request) {
         return request.json()["model"] == "gpt-5.4" ? 404 : 0;
     };
+    const WrittenLog log;
     EXPECT_EQ(std::get<ProjectPlanWorkingPlan>(plan(ProjectPlanRequestKind::Plan)).model,
         "gpt-5.6-terra");
+    EXPECT_EQ(log.count("gpt-5.4 doesn't answer, so gpt-5.6-terra is asked"), 1);
 }
 
 TEST_P(ProviderRoutesTest, AllItsModelsTogetherHaveOneTimeLimit)

@@ -19,6 +19,9 @@ public:
     bool noteMissing(const QuillfernLiveClientSetup& setup)
     {
         const bool isBuiltIn = setup.modelName == m_traits.modelName;
+        if (isBuiltIn && !m_isGone)
+            qInfo("⚠️ The model %s is gone. %s takes its place.", m_traits.modelName,
+                m_traits.nextModelName);
         m_isGone |= isBuiltIn;
         return isBuiltIn;
     }

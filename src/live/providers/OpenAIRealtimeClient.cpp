@@ -85,11 +85,13 @@ Json OpenAIRealtimeClient::setupPayload() const { return buildRealtimeSessionUpd
 
 QString OpenAIRealtimeClient::socketCloseMessage(const WebSocket::End& end)
 {
-    return ::socketCloseMessage(end,
+    const QString message = ::socketCloseMessage(end,
         localizable("OpenAI Realtime socket closed (code: %d%@): %@.%@"),
         localizable(
             " Check whether OpenAI Realtime model %@ supports this setup and tool configuration."),
         m_setup.modelName);
+    qInfo("⚠️ %s", qPrintable(message));
+    return message;
 }
 
 void OpenAIRealtimeClient::sendAudio(const QByteArray& pcm16)
@@ -291,7 +293,10 @@ void OpenAIRealtimeClient::handleError(const Json& error)
     if (textValue(error, {"code"}) == "model_not_found" && !isSetupConfirmed() && takeNextModel())
         return openAgain();
     m_responses.reset();
-    fail(textValue(error, {"message"}).value_or(localized("OpenAI Realtime returned an error.")));
+    const QString message =
+        textValue(error, {"message"}).value_or(localized("OpenAI Realtime returned an error."));
+    qInfo("⚠️ OpenAI Realtime failed: %s", qPrintable(message));
+    fail(message);
 }
 
 void OpenAIRealtimeClient::handleSpeechStarted()

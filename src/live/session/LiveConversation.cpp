@@ -559,6 +559,8 @@ void LiveConversation::onPlaybackActivityChanged(bool isActive)
 
 void LiveConversation::onPlaybackError(const QString& message)
 {
-    m_state.showMessage(localizedFormat("Live audio playback failed: %@", {message}));
+    const QString text = localizedFormat("Live audio playback failed: %@", {message});
+    if (text != m_state.lastErrorMessage()) qWarning("⚠️ %s", qPrintable(text)); // not each chunk
+    m_state.showMessage(text);
     m_voice.handleFailure();
 }

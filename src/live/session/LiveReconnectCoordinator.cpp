@@ -26,7 +26,7 @@ QString textOf(std::exception_ptr failure)
     try {
         std::rethrow_exception(failure);
     } catch (const std::exception& error) {
-        return failureText(error);
+        return loggedFailureText(error);
     }
 }
 

@@ -256,7 +256,7 @@ void LiveSessionManager::endSessionAfterReconnectExhaustion(std::exception_ptr r
     } catch (const std::exception& error) {
         if (!localSummary || !m_conversation.isWorthKeeping()) return failSession(error);
         qInfo("⚠️ Live reconnect exhausted (%s); ending session with saved memory: %s",
-            qPrintable(nameOf(m_state.liveProvider())), qPrintable(failureText(error)));
+            qPrintable(nameOf(m_state.liveProvider())), qPrintable(loggedFailureText(error)));
         m_usage.recordSessionFailed(error);
     }
     m_summarizer.startAfterLostConnection(*localSummary);
@@ -380,7 +380,7 @@ void LiveSessionManager::failSession(const std::exception& error)
 {
     const QString message = failureText(error);
     qInfo("⚠️ Live session failed (%s): %s", qPrintable(nameOf(m_state.liveProvider())),
-        qPrintable(message));
+        qPrintable(loggedFailureText(error)));
     m_usage.recordSessionFailed(error);
     cancelStart();
     recordEnd("failed", History::Record);

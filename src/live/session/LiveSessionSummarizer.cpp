@@ -118,7 +118,7 @@ Task<LiveSessionSummarizer::Answer> LiveSessionSummarizer::askService(
         if (stop.stop_requested()) throw;
         answer.isLate = true; // or its wait for a credential was given up
     } catch (const std::exception& error) {
-        answer.failure = failureText(error);
+        answer.failure = loggedFailureText(error);
     }
     co_return answer;
 }

@@ -1,4 +1,5 @@
 #include "ProviderTest.h"
+#include "support/WrittenLog.h"
 
 namespace {
 
@@ -119,8 +120,11 @@ TEST_P(ConnectionTest, TellsWhyItFailed)
     for (const Stage stage : {Stage::Confirming, Stage::Connected}) {
         for (const auto& [end, text] : cases) {
             const auto connecting = connectingAt(stage);
+            const WrittenLog log;
             end(*peer.sockets.back());
             ASSERT_TRUE(waitUntil([this] { return !listener.events.empty(); }));
+            if (GetParam() == QuillfernLiveProvider::OpenAIRealtime)
+                EXPECT_EQ(log.count(QString::fromStdString(text)), 1) << text;
             EXPECT_EQ(listener.takeEvents(), std::vector<std::string>{"error: " + text});
             ASSERT_TRUE(waitUntil([&] { return !connecting->outcome.empty(); }));
             EXPECT_EQ(connecting->outcome, stage == Stage::Connected ? "connected" : text);

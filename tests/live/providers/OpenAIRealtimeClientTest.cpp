@@ -1,4 +1,5 @@
 #include "ProviderTest.h"
+#include "support/WrittenLog.h"
 
 namespace {
 
@@ -357,8 +358,10 @@ TEST_F(OpenAIRealtimeClientTest, AsksTheNextModelWhereItsOwnIsGone)
                 return peer.sockets.back()->requestUrl().query().toStdString();
             });
         };
+        const WrittenLog log;
         EXPECT_EQ(modelsAsked(), Events({"model=gpt-realtime-2", next, "connected"}));
         const Events again = modelsAsked();
+        EXPECT_EQ(log.count("gpt-realtime-2 is gone"), 1);
         ASSERT_EQ(again.size(), 2);
         EXPECT_EQ(again[0], next);
         EXPECT_EQ(again[1].substr(0, reason.size()), reason);

@@ -1,4 +1,5 @@
 #include "SessionTest.h"
+#include "support/WrittenLog.h"
 
 namespace {
 
@@ -25,6 +26,14 @@ TEST_F(SessionTest, OnlyALastingLoudVoiceInterruptsTheModel)
         EXPECT_EQ(session->state().suppressedEchoAudioChunkCount(), qint64(c.buffers.size()));
         session->stop();
     }
+}
+
+TEST_F(SessionTest, LogsOnceThatItsVoiceCannotBePlayed)
+{
+    goLive();
+    const WrittenLog log;
+    for (int chunk = 0; chunk < 3; ++chunk) playback.listener->onPlaybackError("No such device");
+    EXPECT_EQ(log.count("No such device"), 1);
 }
 
 TEST_F(SessionTest, ASoundAtTheEndOfOneVoiceInterruptsNoOther)

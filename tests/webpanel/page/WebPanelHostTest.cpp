@@ -1,4 +1,5 @@
 #include "support/SamplePanel.h"
+#include "support/WrittenLog.h"
 
 #include <QDir>
 #include <QSignalSpy>
@@ -192,6 +193,7 @@ TEST_F(WebPanelHostTest, APageWhoseProcessDiesIsLoadedAgainAFewTimes)
     const auto comesBack = [&] { return waitUntil([&] { return overlay.isVisible(); }); };
     EXPECT_TRUE(comesBack());
     const QWebEnginePage* last = nullptr;
+    const WrittenLog log;
     for (int death = 1; death <= 4; ++death) {
         last = host.webView().page();
         overlay.setRegions({}, {}); // until a page reports its own
@@ -201,6 +203,7 @@ TEST_F(WebPanelHostTest, APageWhoseProcessDiesIsLoadedAgainAFewTimes)
         if (death < 4) EXPECT_TRUE(comesBack()) << death;
     }
     QCoreApplication::processEvents();
+    EXPECT_EQ(log.count("has crashed"), 4);
     EXPECT_EQ(host.webView().page(), last) << "it isn't replaced any more";
     host.hide();
     host.show(); // somebody tries again

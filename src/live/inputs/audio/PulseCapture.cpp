@@ -24,6 +24,7 @@ PulseCapture::PulseCapture(PulseConnection& connection, PulsePlayback& playback,
             pa_stream_flags_t(PA_STREAM_ADJUST_LATENCY | PA_STREAM_AUTO_TIMING_UPDATE);
         return pa_stream_connect_record(stream, nullptr, &buffer, flags);
     });
+    qInfo("ℹ️ The microphone is %s", pa_stream_get_device_name(m_stream.get()));
     m_echoCanceller.dropPlayed();
     m_playback.recordSpeaker();
     pa_stream_set_read_callback(

@@ -20,6 +20,7 @@ PulsePlayback::PulsePlayback(PulseConnection& connection, EchoCanceller& echoCan
             pa_stream_flags_t(PA_STREAM_ADJUST_LATENCY | PA_STREAM_AUTO_TIMING_UPDATE);
         return pa_stream_connect_playback(stream, nullptr, &buffer, flags, nullptr, nullptr);
     });
+    qInfo("ℹ️ The speaker is %s", pa_stream_get_device_name(m_stream.get()));
     pa_stream_set_write_callback(
         m_stream.get(),
         [](pa_stream*, size_t, void* self) { static_cast<PulsePlayback*>(self)->write(); }, this);
