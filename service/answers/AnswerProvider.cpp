@@ -238,6 +238,7 @@ Task<Json> AnswerProvider::send(HttpRequest request, std::stop_token stop)
     try {
         reply = co_await m_http.send(std::move(request), stop);
     } catch (const HttpFailure& failure) {
+        qWarning("The provider gave no answer: %s", qPrintable(loggedFailureText(failure)));
         throw ProviderFailure(failure.kind == HttpFailure::TimedOut ? Kind::Late : Kind::Refused,
             failureText(failure));
     }
