@@ -52,10 +52,17 @@ std::vector<float> recordedSamples(pa_stream* stream)
     return result;
 }
 
+void ClosePulseClient::operator()(pa_context* client) const
+{
+    pa_context_set_state_callback(client, nullptr, nullptr);
+    pa_context_disconnect(client);
+    pa_context_unref(client);
+}
+
 PulseConnection::PulseConnection(const std::atomic<int>& hurries)
     : m_hurries(hurries)
     , m_loop(pa_threaded_mainloop_new())
-    , m_context(pa_context_new(pa_threaded_mainloop_get_api(m_loop), "Quillfern"))
+    , m_client(newClient())
 {
     pa_threaded_mainloop_start(m_loop);
 }
@@ -65,26 +72,19 @@ PulseConnection::PulseConnection(const std::atomic<int>& hurries, std::function<
     : PulseConnection(hurries)
 {
     const std::lock_guard guard(*this);
-    const auto state = [this] { return pa_context_get_state(m_context); };
-    pa_context_set_state_callback(
-        m_context,
-        [](pa_context*, void* self) { static_cast<PulseConnection*>(self)->wakeWaiter(); }, this);
-    if (pa_context_connect(m_context, nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr) >= 0)
-        waitUntil([&] { return state() == PA_CONTEXT_READY || !PA_CONTEXT_IS_GOOD(state()); });
-    if (state() != PA_CONTEXT_READY) fail();
+    if (!connectClient(context())) fail(context());
 
     m_onLost = std::move(onLost);
     pa_context_set_state_callback(
-        m_context, [](pa_context*, void* self) { static_cast<PulseConnection*>(self)->lose(); },
+        context(), [](pa_context*, void* self) { static_cast<PulseConnection*>(self)->lose(); },
         this);
 }
 
 PulseConnection::~PulseConnection()
 {
     pa_threaded_mainloop_stop(m_loop);
-    pa_context_set_state_callback(m_context, nullptr, nullptr);
-    pa_context_disconnect(m_context);
-    pa_context_unref(m_context);
+    m_clients.clear();
+    m_client.reset();
     pa_threaded_mainloop_free(m_loop);
 }
 
@@ -101,7 +101,7 @@ bool PulseConnection::hasMicrophone()
         answer.connection.wakeWaiter();
     };
     const std::lock_guard guard(*this);
-    pa_operation* const operation = pa_context_get_server_info(m_context, onAnswer, &answer);
+    pa_operation* const operation = pa_context_get_server_info(context(), onAnswer, &answer);
     if (!operation) return false;
     waitUntil([&] { return answer.hasMicrophone || m_isLost; });
     pa_operation_cancel(operation);
@@ -113,7 +113,8 @@ bool PulseConnection::hasMicrophone()
 PulseStream PulseConnection::openStream(const char* name, int sampleRate, const Connect& connect)
 {
     PulseStream stream = tryStream(name, sampleRate, connect);
-    if (!stream || pa_stream_get_state(stream.get()) != PA_STREAM_READY) fail();
+    if (!stream || pa_stream_get_state(stream.get()) != PA_STREAM_READY)
+        fail(stream ? pa_stream_get_context(stream.get()) : context());
 
     pa_stream_set_state_callback(
         stream.get(), [](pa_stream*, void* self) { static_cast<PulseConnection*>(self)->lose(); },
@@ -124,10 +125,17 @@ PulseStream PulseConnection::openStream(const char* name, int sampleRate, const 
 PulseStream PulseConnection::tryStream(
     const char* name, int sampleRate, const Connect& connect, const char* identifier)
 {
+    PulseClient& client = m_clients[name];
+    if (!client) client = newClient();
+    if (!connectClient(client.get())) {
+        client.reset();
+        return {};
+    }
     const pa_sample_spec format{PA_SAMPLE_FLOAT32NE, uint32_t(sampleRate), 1};
     pa_proplist* const properties = pa_proplist_new();
     if (identifier) pa_proplist_sets(properties, PA_PROP_APPLICATION_ID, identifier);
-    PulseStream stream(pa_stream_new_with_proplist(m_context, name, &format, nullptr, properties));
+    PulseStream stream(
+        pa_stream_new_with_proplist(client.get(), name, &format, nullptr, properties));
     pa_proplist_free(properties);
     if (!stream) return stream;
 
@@ -137,6 +145,23 @@ PulseStream PulseConnection::tryStream(
     if (connect(stream.get()) >= 0 && !pa_threaded_mainloop_in_thread(m_loop))
         waitUntil([&] { return pa_stream_get_state(stream.get()) != PA_STREAM_CREATING; });
     return stream;
+}
+
+PulseClient PulseConnection::newClient() const
+{
+    return PulseClient(pa_context_new(pa_threaded_mainloop_get_api(m_loop), "Quillfern"));
+}
+
+bool PulseConnection::connectClient(pa_context* client)
+{
+    const auto state = [&] { return pa_context_get_state(client); };
+    if (state() != PA_CONTEXT_UNCONNECTED) return state() == PA_CONTEXT_READY;
+    pa_context_set_state_callback(
+        client, [](pa_context*, void* self) { static_cast<PulseConnection*>(self)->wakeWaiter(); },
+        this);
+    if (pa_context_connect(client, nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr) >= 0)
+        waitUntil([&] { return state() == PA_CONTEXT_READY || !PA_CONTEXT_IS_GOOD(state()); });
+    return state() == PA_CONTEXT_READY;
 }
 
 void PulseConnection::waitUntil(const std::function<bool()>& isDone)
@@ -149,21 +174,21 @@ void PulseConnection::waitUntil(const std::function<bool()>& isDone)
     const auto wake = [](pa_mainloop_api*, pa_time_event*, const timeval*, void* self) {
         auto& timer = *static_cast<Timer*>(self);
         pa_context_rttime_restart(
-            timer.connection.m_context, timer.event, pa_rtclock_now() + hurryInterval);
+            timer.connection.context(), timer.event, pa_rtclock_now() + hurryInterval);
         timer.connection.wakeWaiter();
     };
     const pa_usec_t start = pa_rtclock_now();
-    timer.event = pa_context_rttime_new(m_context, start + hurryInterval, wake, &timer);
+    timer.event = pa_context_rttime_new(context(), start + hurryInterval, wake, &timer);
     while (!isDone() && pa_rtclock_now() < start + answerTimeout) {
         if (m_hurries > 0 && pa_rtclock_now() >= start + hurryInterval) return;
         pa_threaded_mainloop_wait(m_loop);
     }
 }
 
-void PulseConnection::fail() const
+void PulseConnection::fail(const pa_context* client) const
 {
     if (m_hurries > 0) throw LiveAudioHurried();
-    const int error = pa_context_errno(m_context);
+    const int error = pa_context_errno(client);
     throw std::runtime_error(pa_strerror(error == PA_OK ? PA_ERR_TIMEOUT : error));
 }
 

@@ -5,7 +5,9 @@
 #include <atomic>
 #include <chrono>
 #include <functional>
+#include <map>
 #include <memory>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -13,6 +15,11 @@ struct ClosePulseStream {
     void operator()(pa_stream* stream) const;
 };
 using PulseStream = std::unique_ptr<pa_stream, ClosePulseStream>;
+
+struct ClosePulseClient {
+    void operator()(pa_context* client) const;
+};
+using PulseClient = std::unique_ptr<pa_context, ClosePulseClient>;
 
 // The time that a ready stream's device takes. Needs the connection's lock.
 std::chrono::microseconds deviceLatency(pa_stream* stream);
@@ -44,7 +51,7 @@ public:
 
     void lock() { pa_threaded_mainloop_lock(m_loop); }
     void unlock() { pa_threaded_mainloop_unlock(m_loop); }
-    pa_context* context() const { return m_context; }
+    pa_context* context() const { return m_client.get(); }
     pa_mainloop_api* api() const { return pa_threaded_mainloop_get_api(m_loop); }
 
     bool isLost() const { return m_isLost; }
@@ -61,14 +68,20 @@ public:
 private:
     explicit PulseConnection(const std::atomic<int>& hurries);
 
+    PulseClient newClient() const;
+    // Returns whether it is ready for use.
+    bool connectClient(pa_context* client);
     void waitUntil(const std::function<bool()>& isDone);
     void wakeWaiter() { pa_threaded_mainloop_signal(m_loop, 0); }
-    [[noreturn]] void fail() const;
+    [[noreturn]] void fail(const pa_context* client) const;
     void lose();
 
     const std::atomic<int>& m_hurries;
     pa_threaded_mainloop* m_loop;
-    pa_context* m_context;
+    PulseClient m_client; // asks and keeps time
+    // One for each stream, by its name: PipeWire sends nothing of a recording while its client is
+    // to be told anything else, and one that plays is asked for more all the time.
+    std::map<std::string, PulseClient> m_clients;
     std::function<void()> m_onLost;
     std::atomic<bool> m_isLost = false;
 };
