@@ -28,12 +28,11 @@ static webrtc::AudioProcessing* newNoiseSuppression()
 
 namespace {
 
-constexpr int piecesNearVoice = 500; // so that nobody is heard in two ways within a sentence
+constexpr int piecesNearSound = 500; // so that nobody is heard in two ways within a sentence
 
-// A microphone that processes its own sound seems to be in another room all the time.
-constexpr int doubtOfLostPiece = 2; // each other piece takes 1 away
-constexpr int muchDoubt = 600;
-constexpr int mostDoubt = 1200;
+// Of our voice, as powers
+constexpr float audible = 1e-5f;
+constexpr float leastRecorded = 0.01f; // as a part of what was sent
 
 constexpr int syllablePieces = 8;
 constexpr float usualLoudness = 0.08f;
@@ -50,40 +49,51 @@ void doubleRate(std::span<const float> sound, std::span<float> result, float& la
 
 }
 
-EchoCanceller::EchoCanceller(EchoTracker room)
-    : m_echo(std::move(room))
+EchoCanceller::EchoCanceller(Room room)
+    : m_speaker{std::move(room.ofSpeaker)}
+    , m_voice{std::move(room.ofVoice)}
+    , m_recordedPart(room.recordedPart)
     , m_processing(newNoiseSuppression())
 {
-    m_echo.rewind(0);
+    m_speaker.echo.rewind(0);
+    m_voice.echo.rewind(0);
 }
 
 EchoCanceller::~EchoCanceller() = default;
 
-float EchoCanceller::clean(
-    std::span<float> captured, std::chrono::microseconds deviceLatency, bool isVoicePlaying)
+void EchoCanceller::Hearing::follow(
+    std::span<const float> captured, std::chrono::microseconds deviceLatency, bool isVoicePlaying)
 {
-    m_echo.hear(captured, deviceLatency);
-    const float speech = m_secondHearing.follow(captured, m_echo, m_speech, m_speech.hear(m_echo));
-    m_piecesNearVoice = m_echo.mayHaveEcho() ? piecesNearVoice : std::max(m_piecesNearVoice - 1, 0);
-    if (m_echo.mayHaveEcho())
-        m_doubt = std::clamp(m_doubt + (m_echo.isLost() ? doubtOfLostPiece : -1), 0, mostDoubt);
-    if (m_doubt > muchDoubt && !isVoicePlaying)
-        m_secondHearing.takeMissedSpeech(); // or it would be heard twice
-    else if (m_piecesNearVoice > 0)
-        doubleRate(m_speech.sound(), captured, m_lastSample);
+    echo.hear(captured, deviceLatency, isVoicePlaying);
+    loudness = again.follow(captured, echo, speech, speech.hear(echo));
+}
+
+float EchoCanceller::clean(std::span<float> captured, std::chrono::microseconds deviceLatency)
+{
+    m_voice.follow(captured, deviceLatency, true);
+    const bool isVoicePlaying = m_voice.echo.mayHaveEcho();
+    m_speaker.follow(captured, deviceLatency, isVoicePlaying);
+    const float voice = m_voice.echo.playedPower();
+    if (voice > audible) {
+        const bool isRecorded = m_speaker.echo.playedPower() > leastRecorded * voice;
+        m_recordedPart = std::lerp(m_recordedPart, isRecorded ? 1.0f : 0.0f, 0.02f);
+    }
+    const Hearing& heard = isVoicePlaying && !isVoiceRecorded() ? m_voice : m_speaker;
+    m_piecesNearSound = isAnythingPlayed() ? piecesNearSound : std::max(m_piecesNearSound - 1, 0);
+    if (m_piecesNearSound > 0) doubleRate(heard.speech.sound(), captured, m_lastSample);
 
     const webrtc::StreamConfig format(capturedRate, 1);
     float* const channel = captured.data();
     m_processing->ProcessStream(&channel, format, format, &channel);
     raise(captured);
-    return speech;
+    return heard.loudness;
 }
 
 // By the loudest syllable that was heard, which never fades: a pause raises nobody farther away.
 void EchoCanceller::raise(std::span<float> sound)
 {
     m_meter.hear(sound);
-    if (!m_echo.mayHaveEcho() && m_meter.voicedPieces() >= syllablePieces)
+    if (!isAnythingPlayed() && m_meter.voicedPieces() >= syllablePieces)
         m_loudestSyllable = std::max(m_loudestSyllable, m_meter.loudness());
     const float loudest = std::max(m_loudestSyllable, rootMeanSquare(sound));
     const float gain =
@@ -95,7 +105,9 @@ void EchoCanceller::raise(std::span<float> sound)
 
 std::vector<float> EchoCanceller::takeMissedSpeech()
 {
-    const std::vector<float> speech = m_secondHearing.takeMissedSpeech();
+    const std::vector<float> besideVoice = m_voice.again.takeMissedSpeech();
+    const std::vector<float> besideSpeaker = m_speaker.again.takeMissedSpeech();
+    const std::vector<float>& speech = isVoiceRecorded() ? besideSpeaker : besideVoice;
     std::vector<float> result(2 * speech.size());
     float lastSample = 0;
     doubleRate(speech, result, lastSample);

@@ -15,37 +15,57 @@ public:
     static constexpr int playedRate = EchoPath::sampleRate;
     static constexpr int capturedRate = 2 * playedRate;
 
-    // With what an earlier one has learnt of the room, and nothing else of its sound.
-    explicit EchoCanceller(EchoTracker room = {});
-    ~EchoCanceller();
-    EchoTracker room() const { return m_echo; }
+    // As the speaker's recording tells it, and as our voice does. Other programs are heard in the
+    // recording alone. But it may be muted, or far quieter than the speaker.
+    struct Room {
+        EchoTracker ofSpeaker, ofVoice;
+        float recordedPart = 0; // of our voice
+    };
 
-    // What was just sent to the speaker, or recorded of it.
-    void addPlayed(std::span<const float> samples) { m_echo.addPlayed(samples); }
+    EchoCanceller() : EchoCanceller(Room()) { }
+    // With what an earlier one has learnt of the room, and nothing else of its sound.
+    explicit EchoCanceller(Room room);
+    ~EchoCanceller();
+    Room room() const { return {m_speaker.echo, m_voice.echo, m_recordedPart}; }
+
+    // What was just sent to the speaker.
+    void addPlayed(std::span<const float> samples) { m_voice.echo.addPlayed(samples); }
     // Forgets what was sent ahead, since it was stopped or is too old.
-    void dropPlayed() { m_echo.dropPlayed(); }
-    // For what is recorded: it never ends.
-    void keepPace() { m_echo.keepPace(); }
-    bool isAnythingPlayed() const { return m_echo.mayHaveEcho(); }
+    void dropPlayed() { m_voice.echo.dropPlayed(); }
+    // All that the speaker plays, recorded there.
+    void addRecorded(std::span<const float> samples) { m_speaker.echo.addPlayed(samples); }
+    void keepPace() { m_speaker.echo.keepPace(); }
+    bool isAnythingPlayed() const
+    {
+        return m_speaker.echo.mayHaveEcho() || m_voice.echo.mayHaveEcho();
+    }
 
     // Cleans 10 ms of captured sound in place. `deviceLatency` is that of speaker and microphone
-    // together. While the room is still unknown, nothing is heard next to what is played. But where
-    // it stays unknown, only our own voice keeps others from being heard.
+    // together. While the room is still unknown, nobody is heard next to our voice.
     // Returns how loud somebody spoke beside what is played.
-    float clean(std::span<float> captured, std::chrono::microseconds deviceLatency,
-        bool isVoicePlaying = true);
+    float clean(std::span<float> captured, std::chrono::microseconds deviceLatency);
     // What was said meanwhile, once that is found out: from the first word up to now.
     std::vector<float> takeMissedSpeech();
 
 private:
+    // What is heard beside the one or the other
+    struct Hearing {
+        void follow(std::span<const float> captured, std::chrono::microseconds deviceLatency,
+            bool isVoicePlaying);
+
+        EchoTracker echo;
+        SpeechOverVoice speech = {};
+        SecondHearing again = {};
+        float loudness = 0;
+    };
+
+    bool isVoiceRecorded() const { return m_recordedPart > 0.5f; }
     void raise(std::span<float> sound);
 
-    EchoTracker m_echo;
-    SpeechOverVoice m_speech;
-    float m_lastSample = 0; // of its sound
-    SecondHearing m_secondHearing;
-    int m_piecesNearVoice = 0; // still to come
-    int m_doubt = 0; // whether the room can be learnt
+    Hearing m_speaker, m_voice;
+    float m_recordedPart;
+    float m_lastSample = 0; // of the sound without what is played
+    int m_piecesNearSound = 0; // still to come
     std::unique_ptr<webrtc::AudioProcessing> m_processing;
     VoiceMeter m_meter{capturedRate};
     float m_loudestSyllable = 0;

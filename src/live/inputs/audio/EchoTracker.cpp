@@ -28,7 +28,7 @@ static_assert(EchoPath::pieceCount * pieceSize + delayCount + longestCompared <=
 
 constexpr float clippedLevel = 0.97f;
 constexpr float quietestRoom = 1e-7f; // energy of two pieces
-constexpr float audible = 1e-5f; // power of what is played
+constexpr float audible = 1e-8f; // power of what is played
 constexpr int signsOfJump = 3;
 constexpr int signsOfAnotherRoom = 12;
 
@@ -103,11 +103,14 @@ void EchoTracker::keepPace()
         m_played.erase(m_played.begin(), m_played.begin() + ptrdiff_t(ahead - usualAhead));
 }
 
-void EchoTracker::hear(std::span<const float> captured, std::chrono::microseconds deviceLatency)
+void EchoTracker::hear(
+    std::span<const float> captured, std::chrono::microseconds deviceLatency, bool isVoicePlaying)
 {
+    m_isVoicePlaying = isVoicePlaying;
     advance(deviceLatency);
     take(captured);
     if (!mayHaveEcho()) {
+        m_playedPower = 0;
         m_foretold.assign(pieceSize, 0);
         m_left = m_heard;
         m_amissPieces = 0;
@@ -121,7 +124,8 @@ void EchoTracker::hear(std::span<const float> captured, std::chrono::microsecond
         last.resize(longestCompared);
         std::ranges::copy(piece, std::shift_left(last.begin(), last.end(), pieceSize));
     }
-    judge(energyOf(voice) > audible * EchoPath::spectrumSize);
+    m_playedPower = energyOf(voice) / EchoPath::spectrumSize;
+    judge(m_playedPower > audible);
     if (m_amissPieces > 0 && m_amissPieces % 2 == 0) search();
     followCreep();
     m_path.learn(m_left);

@@ -24,16 +24,23 @@ public:
     // Drops what lies too far ahead, since the speaker's clock is faster than the microphone's.
     void keepPace();
 
-    // The next 10 ms of the microphone, at a multiple of that rate.
-    void hear(std::span<const float> captured, std::chrono::microseconds deviceLatency);
+    // The next 10 ms of the microphone, at a multiple of that rate. Only while our own voice is
+    // played may what isn't known yet keep anybody from being heard.
+    void hear(std::span<const float> captured, std::chrono::microseconds deviceLatency,
+        bool isVoicePlaying = true);
 
     // These are of that piece, as changes. Nothing is left where the microphone has cut it off.
     const std::vector<float>& foretold() const { return m_foretold; }
     const std::vector<float>& left() const { return m_left; }
     bool mayHaveEcho() const { return m_silentPieces < echoPieces; }
-    // Whatever is left may be the echo, for its delay or the room isn't known.
-    bool isLost() const { return mayHaveEcho() && (m_lostPieces > 0 || !knowsRoom()); }
+    // Whatever is left may be our voice, for its delay or the room isn't known.
+    bool isLost() const
+    {
+        return m_isVoicePlaying && mayHaveEcho() && (m_lostPieces > 0 || !knowsRoom());
+    }
     bool knowsRoom() const { return m_toLearn == 0; }
+    // Power of what is heard now of that sound.
+    float playedPower() const { return m_playedPower; }
 
     // A copy can hear the last pieces again, from before the voice on, with what it knows by now.
     std::vector<float> lastPlayed() const;
@@ -69,6 +76,8 @@ private:
     float m_lastPlayedSample = 0;
     float m_lastHeardSample = 0;
     int m_silentPieces = echoPieces;
+    bool m_isVoicePlaying = false;
+    float m_playedPower = 0;
 
     // In samples
     int m_latency = 0; // as it was told

@@ -7,6 +7,9 @@ namespace {
 constexpr size_t cleanedAtOnce = PulseCapture::sampleRate / 100;
 // An echo can only be looked for in what is known already of the speaker's sound.
 constexpr size_t keptWhilePlaying = 4 * cleanedAtOnce;
+// Of samples, between two questions whether it is muted
+constexpr size_t usualInterval = PulseCapture::sampleRate;
+constexpr size_t mutedInterval = PulseCapture::sampleRate / 20; // or the first word is lost
 }
 
 PulseCapture::PulseCapture(PulseConnection& connection, PulsePlayback& playback,
@@ -48,12 +51,13 @@ void PulseCapture::read()
     if (isOwnVoice) std::ranges::fill(samples, 0.0f);
     m_samples.insert(m_samples.end(), samples.begin(), samples.end());
     m_unaskedCount += samples.size();
-    if (m_unaskedCount >= sampleRate) askWhetherMuted();
+    if (m_unaskedCount >= (m_isMuted ? mutedInterval : usualInterval)) askWhetherMuted();
     handOver(!isOwnVoice && !m_isMuted);
 }
 
 void PulseCapture::askWhetherMuted()
 {
+    if (m_question && pa_operation_get_state(m_question) == PA_OPERATION_RUNNING) return;
     m_unaskedCount = 0;
     forgetQuestion();
     const auto onAnswer = [](pa_context*, const pa_source_info* source, int, void* self) {
@@ -74,15 +78,14 @@ void PulseCapture::handOver(bool isHeard)
 {
     const auto latency = m_playback.latency() + deviceLatency(m_stream.get());
     const auto isReady = [&] {
-        const bool mustWait = m_playback.isSpeakerRecorded() && m_echoCanceller.isAnythingPlayed();
-        const size_t kept = mustWait ? keptWhilePlaying : 0;
+        const size_t kept = m_echoCanceller.isAnythingPlayed() ? keptWhilePlaying : 0;
         return m_samples.size() - m_cleanedCount >= cleanedAtOnce + kept;
     };
     for (; isReady(); m_cleanedCount += cleanedAtOnce) {
         const auto piece = std::span(m_samples).subspan(m_cleanedCount, cleanedAtOnce);
-        m_speechOverVoice.push_back(m_echoCanceller.clean(piece, latency, m_playback.isPlaying()));
+        m_speechOverVoice.push_back(m_echoCanceller.clean(piece, latency));
     }
-    if (m_playback.isSpeakerRecorded()) m_echoCanceller.keepPace();
+    m_echoCanceller.keepPace();
     for (; m_cleanedCount >= m_bufferSize; m_cleanedCount -= m_bufferSize) {
         const auto end = m_samples.begin() + m_bufferSize;
         const float speech = takeSpeechOverVoice();

@@ -60,7 +60,7 @@ void PulsePlayback::flush()
     const std::lock_guard guard(m_connection);
     completeAll();
     m_writtenUntil = 0;
-    if (!isSpeakerRecorded()) m_echoCanceller.dropPlayed();
+    m_echoCanceller.dropPlayed();
     if (const auto operation = pa_stream_flush(m_stream.get(), nullptr, nullptr))
         pa_operation_unref(operation);
 }
@@ -80,14 +80,9 @@ void PulsePlayback::recordSpeaker()
     pa_stream_set_read_callback(
         m_speaker.get(),
         [](pa_stream* stream, size_t, void* self) {
-            static_cast<PulsePlayback*>(self)->m_echoCanceller.addPlayed(recordedSamples(stream));
+            static_cast<PulsePlayback*>(self)->m_echoCanceller.addRecorded(recordedSamples(stream));
         },
         this);
-}
-
-bool PulsePlayback::isSpeakerRecorded() const
-{
-    return m_speaker && pa_stream_get_state(m_speaker.get()) == PA_STREAM_READY;
 }
 
 void PulsePlayback::write()
@@ -102,7 +97,7 @@ void PulsePlayback::write()
                 m_stream.get(), part.data(), part.size_bytes(), nullptr, 0, PA_SEEK_RELATIVE)
             < 0)
             return;
-        if (!isSpeakerRecorded()) m_echoCanceller.addPlayed(part);
+        m_echoCanceller.addPlayed(part);
         m_writtenUntil =
             std::max(m_writtenUntil, pa_rtclock_now()) + part.size() * PA_USEC_PER_SEC / sampleRate;
         room -= part.size();

@@ -20,11 +20,9 @@ public:
 
     // These need the connection's lock.
     std::chrono::microseconds latency() const { return deviceLatency(m_stream.get()); }
-    bool isPlaying() const { return !m_waiting.empty() || !m_sounding.empty(); }
     // Other programs play on the same speaker. Some servers don't let us record it.
     void recordSpeaker();
     void stopRecording() { m_speaker.reset(); }
-    bool isSpeakerRecorded() const;
 
 private:
     struct Waiting {

@@ -32,7 +32,7 @@ float SecondHearing::follow(std::span<const float> captured, const EchoTracker& 
         }
         return 0;
     }
-    const bool isLearning = echo.mayHaveEcho() && !echo.knowsRoom();
+    const bool isLearning = echo.isLost() && !echo.knowsRoom();
     if (!m_isKeeping) {
         m_isKeeping = isLearning && !hadEcho;
         if (m_pieces.size() > beforeVoice) m_pieces.pop_front();

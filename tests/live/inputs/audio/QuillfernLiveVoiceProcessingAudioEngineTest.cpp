@@ -263,6 +263,19 @@ TEST(VoiceProcessingAudioEngine, leavesNothingOpenInWhateverOrderItIsUsed)
     EXPECT_THAT(PrivateSoundServer::pactl({"list", "short", "source-outputs"}), testing::IsEmpty());
 }
 
+// PipeWire holds back what one records while it asks the same client for more to play.
+TEST(VoiceProcessingAudioEngine, hasAClientForEachStream)
+{
+    PrivateSoundServer server;
+    QuillfernLiveVoiceProcessingAudioEngine engine;
+    engine.installInputTap(1024, [](const AudioBuffer&) { });
+    std::set<QByteArray> clients;
+    for (const char* const streams : {"source-outputs", "sink-inputs"})
+        for (const QByteArray& line : PrivateSoundServer::pactl({"list", "short", streams}))
+            clients.insert(line.split('\t').value(2));
+    EXPECT_THAT(clients, testing::SizeIs(3));
+}
+
 TEST(VoiceProcessingAudioEngine, findsASoundServerThatComesBack)
 {
     PrivateSoundServer server;
@@ -354,10 +367,12 @@ TEST(VoiceProcessingAudioEngine, tellsNothingOfAMutedMicrophone)
         }
         return recording.size() - before;
     };
-    for (const char* const isMuted : {"1", "0"}) {
-        PrivateSoundServer::pactl({"set-source-mute", "microphone", isMuted});
+    for (int round = 0; round < 3; ++round) {
+        PrivateSoundServer::pactl({"set-source-mute", "microphone", "1"});
         recordedWithin(1500ms);
-        EXPECT_EQ(recordedWithin(200ms) == 0, *isMuted == '1');
+        EXPECT_EQ(recordedWithin(200ms), 0);
+        PrivateSoundServer::pactl({"set-source-mute", "microphone", "0"});
+        EXPECT_GT(recordedWithin(150ms), 0) << "or the first word is lost";
     }
 }
 

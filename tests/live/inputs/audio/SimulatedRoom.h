@@ -22,6 +22,8 @@ public:
         double reverberation = 0.15; // seconds, until the echo has lost 60 decibels
         bool isDistorted = false;
         bool isFilm = false; // of another program, which began a second earlier
+        const Samples* film = nullptr; // of another program, beside the answers
+        float recorded = 1; // how loud the speaker's sound is in its recording
     } conditions;
 
     SimulatedRoom(Conditions first, unsigned seed) : conditions(first), m_random(seed)
@@ -49,7 +51,9 @@ public:
     // `second` on. Returns the second in which the voice was stopped.
     std::optional<double> play(const Samples& answer, const Samples& beside = {}, double second = 0)
     {
-        const Samples echo = echoOf(answer);
+        Samples speaker = answer;
+        if (conditions.film) mixInto(speaker, *conditions.film, 0);
+        const Samples echo = echoOf(speaker);
         Samples sound = roomNoise(echo.size(), conditions.noise, unsigned(m_random()));
         for (const auto& [later, gain] : m_reflections)
             for (size_t i = later; i < sound.size(); ++i) sound[i] += gain * echo[i - later];
@@ -66,11 +70,16 @@ public:
         size_t played = begin / 2;
         for (size_t at = begin; at + piece <= sound.size(); at += piece) {
             const size_t next = std::min(size_t(double(at + piece) / 2 * pace), answer.size());
-            m_canceller->addPlayed(std::span(answer).subspan(played, next - played));
+            if (!conditions.isFilm)
+                m_canceller->addPlayed(std::span(answer).subspan(played, next - played));
+            Samples recorded(
+                speaker.begin() + ptrdiff_t(played), speaker.begin() + ptrdiff_t(next));
+            for (float& sample : recorded) sample *= conditions.recorded;
+            m_canceller->addRecorded(recorded);
             played = next;
-            const float speech = m_canceller->clean(std::span(sound).subspan(at, piece),
-                std::chrono::milliseconds(conditions.latency), !conditions.isFilm);
-            if (conditions.isFilm) m_canceller->keepPace();
+            const float speech = m_canceller->clean(
+                std::span(sound).subspan(at, piece), std::chrono::milliseconds(conditions.latency));
+            m_canceller->keepPace();
             const Samples missed = m_canceller->takeMissedSpeech();
             if (!stop && (!missed.empty() || detector.hears(powerLevel(speech), 0.01)))
                 stop = double(at + piece) / rate;

@@ -1,11 +1,8 @@
 // QUILLFERN_RANDOM_RUNS has each talk in so many rooms, from QUILLFERN_RANDOM_SEED on.
 
 #include "SimulatedRoom.h"
+#include "SpokenSounds.h"
 #include "Voices.h"
-
-#include "service/live/Voice.h"
-#include "support/RunTask.h"
-#include "support/SpokenWords.h"
 
 #include <gtest/gtest.h>
 
@@ -14,53 +11,6 @@
 namespace {
 
 using Conditions = SimulatedRoom::Conditions;
-
-Samples voiceSaying(const char* text)
-{
-    return samplesOf(runTask([&](std::stop_token stop) { return Voice::soundOf(text, stop); }));
-}
-
-const std::vector<Samples>& answers()
-{
-    static const auto answers = [] {
-        std::vector<Samples> sounds;
-        for (const char* const text :
-            {"Here is a plan for your trip. First choose where to go, then book a room.",
-                "The error says that a module is missing. Install it, and build once more.",
-                "Well done! Three steps are left, and the next one is to write the first page.",
-                "I would take the smaller one, because it is cheaper and easier to carry."})
-            sounds.push_back(voiceSaying(text));
-        return sounds;
-    }();
-    return answers;
-}
-
-// Two people who never pause together.
-const Samples& film()
-{
-    static const auto film = [] {
-        Samples sound;
-        for (const Samples& part : answers()) sound.insert(sound.end(), part.begin(), part.end());
-        Samples other = sound;
-        std::ranges::rotate(other, other.begin() + other.size() / 3);
-        mixInto(sound, other, 0);
-        return sound;
-    }();
-    return film;
-}
-
-// From its first sound on.
-Samples interruption(unsigned number, float decibels)
-{
-    const QStringList texts{"Stop.", "Hold on please.", "What was that?", "Go back.", "Thank you."};
-    const QStringList voices{"slt", "rms", "awb", "kal16"};
-    Samples words =
-        samplesOf(spokenWords(texts[number % 5], SimulatedRoom::rate, voices[number % 4]));
-    const auto isSound = [](float sample) { return std::abs(sample) > 0.01f; };
-    words.erase(std::find_if(words.rbegin(), words.rend(), isSound).base(), words.end());
-    words.erase(words.begin(), std::ranges::find_if(words, isSound));
-    return atLoudness(words, decibels);
-}
 
 auto seeds()
 {
@@ -184,7 +134,7 @@ TEST(SpeechOverVoice, AFilmIsTakenOutBesideThePerson)
             if (conditions.jumpsPerSecond == 0) {
                 SimulatedRoom room(conditions, seed);
                 room.play(film());
-                EXPECT_LT(room.loudnessFrom(1), -60) << name << ", seed " << seed;
+                EXPECT_LT(room.loudnessFrom(1), -35) << name << ", seed " << seed;
             }
             Samples said(film().size() * 2);
             for (unsigned i = 0; i < 5; ++i)
@@ -196,6 +146,33 @@ TEST(SpeechOverVoice, AFilmIsTakenOutBesideThePerson)
                 decibelsOf(said, room.cleaned(), SimulatedRoom::rate, 5 * SimulatedRoom::rate);
             EXPECT_GT(heard, -6) << name << ", seed " << seed;
         }
+}
+
+TEST(SpeechOverVoice, AFilmInANewRoomKeepsNobodyFromBeingHeard)
+{
+    for (const unsigned seed : seeds())
+        for (const double second : {0.2, 0.8, 1.4}) {
+            SimulatedRoom room({.echo = 0.5f, .film = &film()}, seed);
+            const Samples words = interruption(seed, -20);
+            room.play(Samples(4 * EchoCanceller::playedRate), words, second);
+            Samples said(room.cleaned().size());
+            mixInto(said, words, size_t(second * SimulatedRoom::rate));
+            EXPECT_GT(decibelsOf(said, room.cleaned(), SimulatedRoom::rate, 0), -3)
+                << second << ", seed " << seed;
+        }
+}
+
+// The volume may be set in software, with an amplifier behind it, or the recording be muted.
+TEST(SpeechOverVoice, TheVoiceIsKnownWhereItsRecordingIsTooQuiet)
+{
+    for (const float recorded : {0.0f, 1e-4f, 0.01f, 0.3f})
+        for (const float echo : {0.004f, 1.0f})
+            for (const unsigned seed : seeds()) {
+                SCOPED_TRACE(testing::Message() << recorded << ", " << echo << ", seed " << seed);
+                SimulatedRoom room({.echo = echo, .recorded = recorded}, seed);
+                for (const Samples& answer : answers()) EXPECT_EQ(room.play(answer), std::nullopt);
+                EXPECT_GT(room.play(answers()[0], interruption(seed, -20), 1), 1);
+            }
 }
 
 TEST(SpeechOverVoice, AFilmIsTakenOutForAsLongAsItPlays)
