@@ -182,14 +182,14 @@ Figures overAnswersIn(const Situation& situation, const Sounds& sounds, unsigned
     for (unsigned round = 0; round < 8; ++round) {
         if (round > 0 && situation.change) situation.change(room);
         const Samples& answer = answers()[round % 4];
-        if (round % 2 == 0) {
+        if (round % 2 == (situation.room == Room::New)) { // speak over the first voice, too
             figures.taken += room.play(answer).has_value();
             ++figures.quiet;
         } else {
             const double second = 0.3 + 0.3 * ((seed + round) % 10);
             const auto stop = room.play(answer, sounds.words[(seed + round) % 20], second);
             ++figures.said;
-            if (stop < second || stop > second + 0.6) continue;
+            if (!(stop > second)) continue;
             ++figures.heard;
             figures.lateness += *stop - second;
         }

@@ -228,7 +228,7 @@ void EchoTracker::judge(bool isVoice)
         const float found = heard - product(lastHeard, lastLeft);
         const float foretold = left - heard + 2 * found;
         const bool isMissing = foretold > 0.3f * heard && found < 0.4f * foretold;
-        if (isMissing || m_signs > 2 * signsOfJump) m_lostPieces = std::max(m_lostPieces, 3);
+        if (isMissing) m_lostPieces = std::max(m_lostPieces, 3);
         return;
     }
     m_amissPieces = 0;
@@ -239,8 +239,8 @@ void EchoTracker::judge(bool isVoice)
     for (float& likeness : m_likeness) likeness *= 0.9f;
 }
 
-// The energy of two pieces that tells nothing: the room's noise, or the end of a sound.
-float EchoTracker::faint() const { return std::max(4 * m_noise, 0.003f * m_recentHeard); }
+// The energy of two pieces that tells nothing.
+float EchoTracker::faint() const { return 4 * m_noise; }
 
 // For the echo in what is left. If there is none, somebody speaks.
 void EchoTracker::search()
@@ -249,7 +249,6 @@ void EchoTracker::search()
     if (const auto better = betterDelay(spectrumOf(voice, searchSize))) {
         jumpTo(*better);
         addSigns(signsOfJump);
-        m_signs = std::min(m_signs, signsOfAnotherRoom - signsOfJump);
     } else if (const auto delay = delayOfLeft(std::move(voice))) {
         addSigns(1);
         if (m_signs >= signsOfAnotherRoom) relearnAt(*delay);

@@ -11,8 +11,6 @@ constexpr size_t mostKept = 400;
 constexpr size_t beforeNoticed = 60; // so much may be said before it stands out
 constexpr size_t heardAtOnce = 15;
 
-constexpr float loud = 0.01f;
-
 constexpr size_t rounds = 3; // two to learn more of the room, and one to listen
 }
 
@@ -67,13 +65,11 @@ bool SecondHearing::hearNext()
 void SecondHearing::findSpeech()
 {
     BargeInDetector detector;
-    // A film may have begun earlier, and that part of its echo is nobody's speech.
-    const bool hadBegun = rootMeanSquare(m_pieces.front().played) > loud;
-    size_t noticed = hadBegun ? beforeVoice : 0;
+    size_t noticed = 0;
     while (
         noticed < m_pieces.size() && !detector.hears(powerLevel(m_pieces[noticed].loudness), 0.01))
         ++noticed;
-    if (noticed >= m_pieces.size()) return;
+    if (noticed == m_pieces.size()) return;
     for (size_t i = noticed - std::min(noticed, beforeNoticed); i < m_pieces.size(); ++i)
         m_missedSpeech.insert(
             m_missedSpeech.end(), m_pieces[i].said.begin(), m_pieces[i].said.end());

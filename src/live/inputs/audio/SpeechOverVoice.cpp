@@ -47,8 +47,7 @@ void takeLouderEcho(Spectrum& left, const Spectrum& foretold)
     float common = 0;
     for (size_t bin = 0; bin < left.size(); ++bin)
         common += (left[bin] * std::conj(foretold[bin])).real();
-    // Hardly any echo counts for nothing.
-    const float louder = common / (powerOf(foretold) + 1e-3f * powerOf(left) + silence);
+    const float louder = common / (powerOf(foretold) + silence);
     for (size_t bin = 0; bin < left.size(); ++bin) left[bin] -= louder * foretold[bin];
 }
 

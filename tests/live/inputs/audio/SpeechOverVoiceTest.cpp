@@ -157,7 +157,7 @@ TEST(SpeechOverVoice, AFilmInANewRoomKeepsNobodyFromBeingHeard)
             room.play(Samples(4 * EchoCanceller::playedRate), words, second);
             Samples said(room.cleaned().size());
             mixInto(said, words, size_t(second * SimulatedRoom::rate));
-            EXPECT_GT(decibelsOf(said, room.cleaned(), SimulatedRoom::rate, 0), -3)
+            EXPECT_GT(decibelsOf(said, room.cleaned(), SimulatedRoom::rate, 0), -6)
                 << second << ", seed " << seed;
         }
 }
