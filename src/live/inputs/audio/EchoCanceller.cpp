@@ -105,6 +105,7 @@ void EchoCanceller::raise(std::span<float> sound)
 
 std::vector<float> EchoCanceller::takeMissedSpeech()
 {
+    // Both are taken, or what isn't believed now would be found much later.
     const std::vector<float> besideVoice = m_voice.again.takeMissedSpeech();
     const std::vector<float> besideSpeaker = m_speaker.again.takeMissedSpeech();
     const std::vector<float>& speech = isVoiceRecorded() ? besideSpeaker : besideVoice;

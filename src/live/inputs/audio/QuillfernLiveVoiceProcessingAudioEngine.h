@@ -39,8 +39,8 @@ private:
 
     std::optional<Tap> m_tap;
     bool m_isRecovering = false; // a moment from now
-    EchoCanceller::Room
-        m_room; // of the last session: or nobody is heard well over the next one's opening
+    // Of the last session: or nobody is heard well over the next one's opening.
+    EchoCanceller::Room m_room;
     std::optional<EchoCanceller> m_echoCanceller; // used on the connection's thread
     std::unique_ptr<PulseConnection> m_connection;
     std::optional<PulsePlayback> m_playback;
