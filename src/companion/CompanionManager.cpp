@@ -228,7 +228,7 @@ Task<GeminiLiveSessionSummary> CompanionManager::summarize(
         request.currentWorkflowMemoryText += "\n\nWhat is known of the user, as \"[kind] key: "
                                              "value\". A fact that changes keeps its key.\n"
             + *facts;
-    if (const QString notes = m_recorder.unsummedNotes(); !notes.isEmpty())
+    if (const QString notes = m_recorder.readNotes(); !notes.isEmpty())
         request.currentWorkflowMemoryText +=
             "\n\nWhat the user said in earlier talks that were not summed up, and what was noted of "
             "what they typed. What they decided and told of themselves there belongs into this "

@@ -156,12 +156,12 @@ void CompanionProjects::setInstructions(QUuid projectID, const SessionInstructio
         [&](const ProjectContext& context) { return withInstructions(context, instructions); });
 }
 
-void CompanionProjects::keepDecisions(QUuid projectID, const QStringList& decisions)
+void CompanionProjects::keepWishes(QUuid projectID, const QStringList& wishes)
 {
-    if (decisions.isEmpty()) return;
+    if (wishes.isEmpty()) return;
     const QDate today = m_services.clock.now().toLocalTime().date();
     changeContext(projectID,
-        [&](const ProjectContext& context) { return withDecisions(context, decisions, today); });
+        [&](const ProjectContext& context) { return withWishes(context, wishes, today); });
 }
 
 void CompanionProjects::changeContext(
@@ -189,7 +189,7 @@ CompanionProjects::Landing CompanionProjects::applyTurn(const WorkPlace& asked, 
         landing.place ? std::optional(formatUuid(landing.place->projectID)) : std::nullopt);
     if (!landing.place || news.summaryText.value_or(QString()).trimmed().isEmpty()) return landing;
     changeContext(landing.place->projectID, [&](const ProjectContext& context) {
-        return withNotedSummary(context, *news.summaryText);
+        return withNotedSummary(context, *news.summaryText, asked.notes);
     });
     return landing;
 }

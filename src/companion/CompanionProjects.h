@@ -42,7 +42,7 @@ public:
     // Replaces those of the project at work.
     void instruct(const QString& text);
     void setInstructions(QUuid projectID, const SessionInstructions& instructions);
-    void keepDecisions(QUuid projectID, const QStringList& decisions);
+    void keepWishes(QUuid projectID, const QStringList& wishes);
 
     // A question with its answer, and what the backend made of them
     struct Turn {

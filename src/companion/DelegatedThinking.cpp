@@ -57,8 +57,8 @@ void DelegatedThinking::handleDeepThinkingRequest(const GeminiLiveDeepThinkingRe
 {
     cancelLiveDelegatedDeepThinkingTask();
     if (asked.planTitle) m_projects.goToPlan(*asked.planTitle);
-    const Request request{
-        asked, m_services.memory.atWork.place(), deepThinkingBackgroundText(asked)};
+    Request request{asked, m_services.memory.atWork.place(), deepThinkingBackgroundText(asked)};
+    request.place.notes = {}; // it reads their beginning at most
     m_request = asked;
     m_services.bar.showDeepThinkingProgress(progressKind(request), Phase::Understanding);
     m_job.start([this, request](std::stop_token stop) { return run(request, stop); });

@@ -76,7 +76,7 @@ std::optional<ProjectPlanAppliedSummary> ProjectPlanning::applyProjectPlanResult
         },
         result);
     if (!applied) return std::nullopt;
-    m_projects.keepDecisions(applied->projectID, wishes);
+    m_projects.keepWishes(applied->projectID, wishes);
     return applied->summary;
 }
 

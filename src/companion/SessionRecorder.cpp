@@ -3,7 +3,6 @@
 #include "CompanionTexts.h"
 #include "base/Text.h"
 #include "projects/EarlierWork.h"
-#include "projects/ProjectContext.h"
 #include "projects/ProjectTitles.h"
 
 #include <ranges>
@@ -13,10 +12,11 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr int linesOfBeginning = 3; // of the user
+constexpr qint64 endOfTalk = std::numeric_limits<qint64>::max(); // as the id of a line
 
 // How many lines, from the first id up to the end
-std::ptrdiff_t saidByUser(const std::vector<GeminiLiveTranscriptEntry>& lines, qint64 first,
-    qint64 end = std::numeric_limits<qint64>::max())
+std::ptrdiff_t saidByUser(
+    const std::vector<GeminiLiveTranscriptEntry>& lines, qint64 first, qint64 end = endOfTalk)
 {
     return std::ranges::count_if(lines, [&](const GeminiLiveTranscriptEntry& line) {
         return line.speaker == GeminiLiveTranscriptSpeaker::User && line.id >= first
@@ -168,13 +168,16 @@ std::vector<QuillfernProjectMessage> SessionRecorder::unsavedMessages(QUuid sess
     return unsaved;
 }
 
-QString SessionRecorder::unsummedNotes() const
+QString SessionRecorder::readNotes()
 {
     QStringList notes;
-    for (const Part& part : m_parts)
-        if (const auto project = m_services.memory.projects.project(part.place.projectID);
-            project && !::unsummedNotes(*project).isEmpty())
-            notes += project->title + ": " + ::unsummedNotes(*project);
+    for (Part& part : m_parts) {
+        const auto project = m_services.memory.projects.project(part.place.projectID);
+        if (!project) continue;
+        part.known = project->context;
+        if (const QString unsummed = unsummedNotes(*project); !unsummed.isEmpty())
+            notes += project->title + ": " + unsummed;
+    }
     notes.removeDuplicates(); // of a project that it came back to
     return notes.join('\n');
 }
@@ -196,7 +199,11 @@ void SessionRecorder::beginProjectLiveRun(
         .updatedAt = now};
     m_services.memory.projects.addLiveRun(run);
     m_services.memory.projects.recordSessionActivity(place->projectID, place->sessionID, now);
-    m_parts.push_back({*place, run.id, firstLineID, arrivalLineID, std::move(answers), {}});
+    m_parts.push_back({.place = *place,
+        .runID = run.id,
+        .firstLineID = firstLineID,
+        .arrivalLineID = arrivalLineID,
+        .answers = std::move(answers)});
     m_isRunOpen = true;
     m_services.storage.syncProjectLiveRunStart(run, *place);
 }
@@ -204,7 +211,8 @@ void SessionRecorder::beginProjectLiveRun(
 void SessionRecorder::noteRequest()
 {
     if (!m_isRunOpen) return;
-    const Part& part = m_parts.back();
+    Part& part = m_parts.back();
+    part.isAskedFor = true;
     const QString request = requestBefore(
         part.firstLineID, m_services.session.state().fullSessionTranscript().entries());
     if (!request.isEmpty())
@@ -287,7 +295,10 @@ void SessionRecorder::draftTranscript(QDateTime now)
 
 void SessionRecorder::recordFinishedSessionInProjects(const GeminiLiveSessionHistoryEntry& entry)
 {
-    for (std::size_t at = 0; at < m_parts.size(); ++at) recordPart(at, entry);
+    std::vector<bool> isSummedUp; // what is kept of one part doesn't count in the next one
+    for (std::size_t at = 0; at < m_parts.size(); ++at)
+        isSummedUp.push_back(isSummedUpIn(at, entry.transcriptEntries));
+    for (std::size_t at = 0; at < m_parts.size(); ++at) recordPart(at, entry, isSummedUp[at]);
     if (entry.summary && !m_parts.empty())
         nameIfUntitled(m_parts.back().place, entry.summary->titleText, entry.endedAt);
 }
@@ -301,60 +312,74 @@ void SessionRecorder::nameIfUntitled(
     m_services.storage.syncProjectSession(renamed->session);
 }
 
+qint64 SessionRecorder::endOfPart(std::size_t at) const
+{
+    return at + 1 == m_parts.size() ? endOfTalk : m_parts[at + 1].firstLineID;
+}
+
 std::vector<QuillfernProjectMessage> SessionRecorder::transcriptOfPart(
     std::size_t at, const std::vector<GeminiLiveTranscriptEntry>& lines) const
 {
-    const bool isLast = at + 1 == m_parts.size();
     Messages messages;
     for (const auto& line : lines)
-        if (line.id >= m_parts[at].firstLineID && (isLast || line.id < m_parts[at + 1].firstLineID))
+        if (line.id >= m_parts[at].firstLineID && line.id < endOfPart(at))
             messages.emplace(line.id, transcriptMessage(line));
     messages.insert(m_parts[at].answers.begin(), m_parts[at].answers.end());
     const auto inOrder = messages | std::views::values;
     return {inOrder.begin(), inOrder.end()};
 }
 
-QString SessionRecorder::wordsToKeep(
-    std::size_t at, const std::vector<GeminiLiveTranscriptEntry>& lines) const
+QString SessionRecorder::wordsToKeep(std::size_t at,
+    const std::vector<GeminiLiveTranscriptEntry>& lines, RequestThatLedAway request) const
 {
-    const auto project = m_services.memory.projects.project(m_parts[at].place.projectID);
+    const Part& part = m_parts[at];
+    const QuillfernProjectStore& projects = m_services.memory.projects;
+    const auto project = projects.project(part.place.projectID);
     if (!project) return {};
-    const bool isLast = at + 1 == m_parts.size();
-    QStringList words{requestBefore(m_parts[at].firstLineID, lines)};
-    words.removeAll(QString());
+    QStringList words;
     for (const GeminiLiveTranscriptEntry& line : lines)
-        if (line.speaker == GeminiLiveTranscriptSpeaker::User && line.id >= m_parts[at].firstLineID
-            && (isLast || line.id < m_parts[at + 1].firstLineID))
+        if (line.speaker == GeminiLiveTranscriptSpeaker::User && line.id >= part.firstLineID
+            && line.id < endOfPart(at))
             words += line.text;
-    const bool isNamed = project->title != defaultProjectTitle();
-    return isNamed || words.size() > linesOfBeginning ? words.join(" / ") : QString();
+    if (request == RequestThatLedAway::Drop && at + 1 < m_parts.size() && m_parts[at + 1].isAskedFor
+        && !words.isEmpty())
+        words.removeLast();
+    if (part.isAskedFor) words.prepend(requestBefore(part.firstLineID, lines));
+    words.removeAll(QString());
+    const bool isBegun = project->title != defaultProjectTitle()
+        || !projects.planItemsForProject(project->id).empty();
+    return isBegun || words.size() > linesOfBeginning ? words.join(" / ") : QString();
 }
 
 bool SessionRecorder::isSummedUpIn(
     std::size_t at, const std::vector<GeminiLiveTranscriptEntry>& lines) const
 {
-    if (at + 1 == m_parts.size()) return true;
+    const QUuid id = m_parts[at].place.projectID;
     std::ptrdiff_t saidThere = 0;
     for (std::size_t each = 0; each < m_parts.size(); ++each) {
-        if (m_parts[each].place.projectID != m_parts[at].place.projectID) continue;
+        if (m_parts[each].place.projectID != id) continue;
         if (each > at) return false; // it came back
-        saidThere += saidByUser(lines, m_parts[each].arrivalLineID, m_parts[each + 1].firstLineID);
+        saidThere += saidByUser(lines, m_parts[each].arrivalLineID, endOfPart(each));
     }
-    return saidThere > 1; // one thing is the request that led away
+    const auto project = m_services.memory.projects.project(id);
+    if (project && !workingSummary(*project).isEmpty()) return saidThere > 2;
+    return at + 1 == m_parts.size() || saidThere > 1; // one thing is the request that led away
 }
 
-void SessionRecorder::recordPart(std::size_t at, const GeminiLiveSessionHistoryEntry& entry)
+void SessionRecorder::recordPart(
+    std::size_t at, const GeminiLiveSessionHistoryEntry& entry, bool isSummedUp)
 {
     const Part& part = m_parts[at];
     const auto [projectID, sessionID] = part.place;
     const QDateTime time = part.endedAt.value_or(entry.endedAt);
-    const auto summary = isSummedUpIn(at, entry.transcriptEntries) ? entry.summary : std::nullopt;
+    // What was decided in a talk that was nowhere else belongs there, however short it was.
+    const auto summary = isSummedUp || m_parts.size() == 1 ? entry.summary : std::nullopt;
     const bool hasBeenRead = entry.summary && entry.summary->isWritten();
-    QString words = hasBeenRead ? QString() : wordsToKeep(at, entry.transcriptEntries);
-    // A project to which the summary doesn't go may know nothing but its request.
-    const auto project = m_services.memory.projects.project(projectID);
-    if (hasBeenRead && !summary && project && workingSummary(*project).isEmpty())
-        words = requestBefore(part.arrivalLineID, entry.transcriptEntries);
+    QString words;
+    if (!hasBeenRead)
+        words = wordsToKeep(at, entry.transcriptEntries);
+    else if (!isSummedUp)
+        words = wordsToKeep(at, entry.transcriptEntries, RequestThatLedAway::Drop);
 
     auto messages = transcriptOfPart(at, entry.transcriptEntries);
     if (summary) messages.push_back(summaryMessage(*summary, entry.endReason));
@@ -367,8 +392,10 @@ void SessionRecorder::recordPart(std::size_t at, const GeminiLiveSessionHistoryE
         const QDate day = time.toLocalTime().date();
         if (!words.isEmpty()) project.context = withUnsummedWords(project.context, words, day);
         if (!hasBeenRead || !summary) return;
-        project.context = withDecisions(
-            withWorkingSummary(project.context, summary->memoryText(day)), summary->decisions, day);
+        if (isSummedUp)
+            project.context =
+                withWorkingSummary(project.context, summary->memoryText(day), part.known);
+        project.context = withDecisions(project.context, summary->decisions, day);
     });
     projects.recordSessionActivity(projectID, sessionID, time);
     if (messages.empty()) return m_services.storage.syncProjectCreation(part.place);

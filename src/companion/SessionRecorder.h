@@ -2,6 +2,7 @@
 
 #include "CompanionServices.h"
 #include "base/DelayedAction.h"
+#include "projects/ProjectContext.h"
 
 // Keeps what came of each live session: an entry of the session history, and in each project that
 // it ran in a live run with the messages that were said there, and its summary, which tells the
@@ -39,7 +40,8 @@ public:
     std::vector<QuillfernProjectMessage> unsavedMessages(QUuid sessionID) const;
 
     // What is known of the projects of this talk since their last summary, for whoever sums it up.
-    QString unsummedNotes() const;
+    // What is noted from then on, they haven't read.
+    QString readNotes();
 
     // Gives a project and its session their first names.
     void nameIfUntitled(
@@ -60,20 +62,26 @@ private:
         qint64 firstLineID = 0; // of the transcript
         qint64 arrivalLineID = 0; // what was said before has come along
         Messages answers; // behind the line with that id
+        bool isAskedFor = false; // by what was said last before
         std::optional<QDateTime> endedAt;
+        std::optional<ProjectContext> known; // of its project, to whoever sums the talk up
     };
 
     void beginProjectLiveRun(qint64 firstLineID, qint64 arrivalLineID, Messages answers = {});
     void endProjectLiveRun(const QString& endReason, const Json& properties);
     void recordFinishedSessionInProjects(const GeminiLiveSessionHistoryEntry& entry);
+    qint64 endOfPart(std::size_t at) const; // the first line behind it
     std::vector<QuillfernProjectMessage> transcriptOfPart(
         std::size_t at, const std::vector<GeminiLiveTranscriptEntry>& lines) const;
     // What the user says in a project stays known until a summary has read it; in one without a
     // name only where it is more than a greeting.
-    QString wordsToKeep(std::size_t at, const std::vector<GeminiLiveTranscriptEntry>& lines) const;
-    // The summary goes to each project once, and to none that was only touched.
+    enum class RequestThatLedAway { Keep, Drop };
+    QString wordsToKeep(std::size_t at, const std::vector<GeminiLiveTranscriptEntry>& lines,
+        RequestThatLedAway request = RequestThatLedAway::Keep) const;
+    // The summary goes to each project once, and to none that was only touched. One that knows
+    // something gets it only where more than two things were said.
     bool isSummedUpIn(std::size_t at, const std::vector<GeminiLiveTranscriptEntry>& lines) const;
-    void recordPart(std::size_t at, const GeminiLiveSessionHistoryEntry& entry);
+    void recordPart(std::size_t at, const GeminiLiveSessionHistoryEntry& entry, bool isSummedUp);
     // False when there is nothing to keep of them.
     bool complete(
         const Part& part, std::vector<QuillfernProjectMessage>& messages, QDateTime time) const;

@@ -26,7 +26,7 @@ WorkPlace ProjectAtWork::place() const
     const auto here = selection();
     return {here,
         here && plan() ? stepsAtWork(m_store.planItemsForProject(here->projectID)) : PlanItems(),
-        m_talkCount};
+        m_talkCount, here ? projectNotes(*m_store.project(here->projectID)) : ProjectNotes()};
 }
 
 void ProjectAtWork::beginSession(const QuillfernProjectSelection& selection, const QDateTime& now)

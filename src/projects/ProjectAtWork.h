@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ProjectContext.h"
 #include "QuillfernProjectStore.h"
 #include "challenges/ChallengeMilestoneManager.h"
 
@@ -9,6 +10,7 @@ struct WorkPlace {
     std::optional<QuillfernProjectSelection> selection;
     std::vector<QuillfernProjectPlanItem> plan; // the steps at work, as they were seen then
     int talkCount = 0; // how many sessions had been started
+    ProjectNotes notes; // as who answers was told them
 };
 
 // The one project that the user works on. What is said, planned, done and instructed belongs to it.

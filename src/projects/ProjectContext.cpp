@@ -14,6 +14,7 @@ const QString summaryKey = "working_summary";
 const QString unsummedKey = "said_since_summary";
 const QString notedKey = "noted_since_summary"; // the working summary was
 const QString decisionsKey = "decisions"; // one a line after its day, the newest first
+const QString wishesKey = "wishes"; // in the same form
 
 const char welcome[] =
     "Onboarding first-project mode: freeform.\n\n"
@@ -33,12 +34,48 @@ std::optional<QString> valueOf(const ProjectContext& context, const QString& key
     return found == context.end() ? std::nullopt : std::optional(found->second);
 }
 
+QString summaryIn(const ProjectContext& context)
+{
+    return valueOf(context, summaryKey).value_or(QString()).simplified();
+}
+
 QStringList linesOf(const std::optional<QString>& text)
 {
     return text.value_or(QString()).split('\n', Qt::SkipEmptyParts);
 }
 
 QString decisionIn(const QString& line) { return line.section(": ", 1); }
+
+// What somebody writes, with what they hadn't been told of the `known` text behind it. A sentence
+// of which they had been told the beginning stays whole.
+QString withUnread(QString text, const QString& known, const QString& told)
+{
+    const bool hasChanged = !known.contains(told); // since they were told
+    const qsizetype begin = hasChanged ? 0 : known.indexOf(told);
+    QString rest = hasChanged ? known : known.mid(begin + told.size());
+    if (!hasChanged && !rest.isEmpty()) {
+        static const QRegularExpression lastSentence("((?![.;—] ).)*$");
+        const QString half = told.mid(told.indexOf(lastSentence));
+        if (text.endsWith(told)) text.chop(half.size());
+        rest.prepend(half);
+    }
+    static const QRegularExpression needless("^(— )+|(?<=— )(— )+|( —)+$");
+    return QStringList{text, known.left(begin), rest}.join(" — ").simplified().remove(needless);
+}
+
+ProjectContext withLines(
+    ProjectContext context, const QString& key, const QStringList& decisions, const QDate& day)
+{
+    QStringList lines;
+    for (const QString& decision : decisions) lines += day.toString(Qt::ISODate) + ": " + decision;
+    lines += linesOf(valueOf(context, key));
+    std::set<QString> known;
+    lines.removeIf(
+        [&](const QString& line) { return !known.insert(decisionIn(line).toLower()).second; });
+    while (characterCount(lines.join('\n')) > 800) lines.removeLast();
+    context[key] = lines.join('\n');
+    return normalizedContext(context);
+}
 
 }
 
@@ -82,15 +119,13 @@ ProjectContext withoutWelcome(ProjectContext context)
 
 QString welcomeSummary() { return localized("A freeform first Quillfern project."); }
 
-QString workingSummary(const QuillfernProject& project, qsizetype length)
+ProjectNotes projectNotes(const QuillfernProject& project, qsizetype length)
 {
-    const QString summary = valueOf(project.context, summaryKey).value_or(QString());
-    QString said = lastCharacters(unsummedWords(project), std::max<qsizetype>(length, 0) / 2);
-    if (!said.isEmpty())
-        said = "Said by the user and not summed up yet: " + said + (summary.isEmpty() ? "" : " — ");
-    const qsizetype room = length - characterCount(said);
+    const QString summary = summaryIn(project.context);
     const auto decidedBeside = [&](const QString& told) {
-        QStringList earlier = linesOf(valueOf(project.context, decisionsKey));
+        QStringList earlier = linesOf(valueOf(project.context, wishesKey))
+            + linesOf(valueOf(project.context, decisionsKey));
+        earlier.removeDuplicates();
         earlier.removeIf([&](const QString& line) { // those that the summary tells itself
             return told.contains(line)
                 || (told.startsWith("As of " + line.section(": ", 0, 0))
@@ -100,29 +135,49 @@ QString workingSummary(const QuillfernProject& project, qsizetype length)
             ? QString()
             : " — Decided before (where two disagree, the newer one holds): " + earlier.join("; ");
     };
+    ProjectNotes notes{.summary = summary, .decided = decidedBeside(summary)};
+    const QString heading = "Said by the user and not summed up yet: ";
+    const QString end = summary.isEmpty() ? "" : " — ";
+    const qsizetype left = length - characterCount(heading + end + summary + notes.decided);
+    notes.said = lastCharacters(unsummedWords(project), std::max({length / 2, left, qsizetype(0)}));
+    if (!notes.said.isEmpty()) notes.said = heading + notes.said + end;
+    const qsizetype room = length - characterCount(notes.said);
     // The newest decisions may stand where a long summary is cut.
-    QString told = summary;
-    QString decided = decidedBeside(told);
     const qsizetype half = std::max<qsizetype>(room, 0) / 2;
-    while (characterCount(told) > half && characterCount(told + decided) > room) {
-        told = firstCharacters(summary, std::max(half, room - characterCount(decided)));
-        decided = decidedBeside(told);
+    while (characterCount(notes.summary) > half
+        && characterCount(notes.summary + notes.decided) > room) {
+        notes.summary =
+            firstCharacters(summary, std::max(half, room - characterCount(notes.decided)));
+        notes.decided = decidedBeside(notes.summary);
     }
-    return firstCharacters(said + told + decided, length);
+    notes.decided = firstCharacters(notes.decided, room - characterCount(notes.summary));
+    return notes;
 }
 
-ProjectContext withWorkingSummary(ProjectContext context, const QString& summary)
+QString workingSummary(const QuillfernProject& project, qsizetype length)
 {
+    const ProjectNotes notes = projectNotes(project, length);
+    return firstCharacters(notes.said + notes.summary + notes.decided, length);
+}
+
+ProjectContext withWorkingSummary(
+    ProjectContext context, const QString& summary, const std::optional<ProjectContext>& known)
+{
+    const QString old = summaryIn(context);
+    const QString read = summaryIn(known.value_or(context));
     context.erase(unsummedKey);
-    context.erase(notedKey);
-    context[summaryKey] = summary;
+    if (read == old) context.erase(notedKey);
+    context[summaryKey] = withUnread(summary, old, read);
     return normalizedContext(context);
 }
 
-ProjectContext withNotedSummary(ProjectContext context, const QString& summary)
+ProjectContext withNotedSummary(ProjectContext context, QString summary, const ProjectNotes& told)
 {
+    summary = summary.simplified();
+    for (const QString& copy : {told.said, told.decided}) summary.remove(copy.trimmed());
     context[notedKey] = "true";
-    context[summaryKey] = summary;
+    context[summaryKey] =
+        withUnread(summary.simplified(), summaryIn(context), told.summary.trimmed());
     return normalizedContext(context);
 }
 
@@ -143,23 +198,19 @@ ProjectContext withUnsummedWords(ProjectContext context, const QString& words, c
 QString unsummedNotes(const QuillfernProject& project)
 {
     QStringList notes{unsummedWords(project)};
-    if (project.context.contains(notedKey))
-        notes += valueOf(project.context, summaryKey).value_or(QString());
+    if (project.context.contains(notedKey)) notes += summaryIn(project.context);
     notes.removeAll(QString());
     return notes.join(" — ");
 }
 
 ProjectContext withDecisions(ProjectContext context, const QStringList& decisions, const QDate& day)
 {
-    QStringList lines;
-    for (const QString& decision : decisions) lines += day.toString(Qt::ISODate) + ": " + decision;
-    lines += linesOf(valueOf(context, decisionsKey));
-    std::set<QString> known;
-    lines.removeIf(
-        [&](const QString& line) { return !known.insert(decisionIn(line).toLower()).second; });
-    while (characterCount(lines.join('\n')) > 800) lines.removeLast();
-    context[decisionsKey] = lines.join('\n');
-    return normalizedContext(context);
+    return withLines(std::move(context), decisionsKey, decisions, day);
+}
+
+ProjectContext withWishes(ProjectContext context, const QStringList& wishes, const QDate& day)
+{
+    return withLines(withDecisions(std::move(context), wishes, day), wishesKey, wishes, day);
 }
 
 ProjectContext normalizedContext(const ProjectContext& context)
@@ -176,6 +227,7 @@ ProjectContext replacedContext(const ProjectContext& old, const ProjectContext& 
     const bool bringsInstructions = context.contains(instructionsKey);
     for (const auto& [key, value] : old)
         if (key == summaryKey || key == unsummedKey || key == notedKey || key == decisionsKey
+            || key == wishesKey
             || (!bringsInstructions && (key == instructionsKey || key == workflowKey)))
             context.try_emplace(key, value);
     return context;

@@ -22,21 +22,33 @@ QString welcomeSummary(); // of the project
 // Nobody is welcomed twice. The user's own instructions stay.
 ProjectContext withoutWelcome(ProjectContext context);
 
-// With what was decided before, for which a long summary is cut, though not by more than half.
+// What is told of the work so far, in this order. The summary is cut for what was decided, though
+// not by more than half.
+struct ProjectNotes {
+    QString said; // in talks without a summary
+    QString summary;
+    QString decided;
+};
+ProjectNotes projectNotes(const QuillfernProject& project, qsizetype length = 2000);
 QString workingSummary(const QuillfernProject& project, qsizetype length = 2000);
-// That of a talk has read what was said and noted before.
-ProjectContext withWorkingSummary(ProjectContext context, const QString& summary);
-// One that is noted of an answer has not.
-ProjectContext withNotedSummary(ProjectContext context, const QString& summary);
+
+// Whoever writes of a project replaces only what they have read.
+// Who sums up a talk has read all that was said and noted, or what was `known` when they began.
+ProjectContext withWorkingSummary(ProjectContext context, const QString& summary,
+    const std::optional<ProjectContext>& known = std::nullopt);
+// Who answers has read what they were told.
+ProjectContext withNotedSummary(ProjectContext context, QString summary, const ProjectNotes& told);
 // What was said in talks without a summary stands before the last one, in one paragraph, until the
 // next summary of a talk has read it.
 QString unsummedWords(const QuillfernProject& project);
 ProjectContext withUnsummedWords(ProjectContext context, const QString& words, const QDate& day);
 // With what was noted since that summary, for whoever writes the next one.
 QString unsummedNotes(const QuillfernProject& project);
-// Decisions hold longer than the rest of a summary.
+// Decisions hold longer than the rest of a summary, and what was wanted from the beginning longer
+// than decisions.
 ProjectContext withDecisions(
     ProjectContext context, const QStringList& decisions, const QDate& day);
+ProjectContext withWishes(ProjectContext context, const QStringList& wishes, const QDate& day);
 
 // Trimmed and cut, instructions to a length of their own.
 ProjectContext normalizedContext(const ProjectContext& context);

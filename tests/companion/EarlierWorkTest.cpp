@@ -466,7 +466,9 @@ TEST_F(EarlierWorkTest, StaysAsItWasForWhoWantedSomethingNew)
     ASSERT_TRUE(
         stage->runUntil([&] { return stage->status() == GeminiLiveSessionStatus::Disconnected; }));
     EXPECT_FALSE(workingSummary(*companion().memory().atWork.project()).isEmpty());
-    EXPECT_EQ(workingSummary(*stage->projects().project(dinner.projectID)), "Buy candles");
+    EXPECT_EQ(workingSummary(*stage->projects().project(dinner.projectID)),
+        "Said by the user and not summed up yet: Hello / Let us plan a dinner ("
+            + stage->clock.now().toLocalTime().date().toString(Qt::ISODate) + ") — Buy candles");
 }
 
 TEST_F(EarlierWorkTest, ALongerTalkStaysWhereItWas)
@@ -594,7 +596,7 @@ TEST_F(EarlierWorkTest, AChallengeIsGoneOnWithInTheSameWay)
 TEST_F(EarlierWorkTest, TheCallThatLeadsToAPlanIsAnsweredWithWhatIsNotedThere)
 {
     const auto wedding = add("Wedding", "Invite Cook");
-    companion().projects().keepDecisions(wedding.projectID, {"No nuts for the bride"});
+    companion().projects().keepWishes(wedding.projectID, {"No nuts for the bride"});
     add("Garden", "Dig Plant");
     companion().startLiveMode();
     stage->run();

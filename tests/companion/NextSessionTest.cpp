@@ -163,7 +163,7 @@ TEST_F(NextSessionTest, AMonth)
             const QString summary = told.section("Working summary: ", 1).section('\n', 0, 0);
             EXPECT_EQ(summariesIn(summary, "Talk"), unsummed[project]);
         }
-        const int lineCount = 1 + number % 5;
+        const int lineCount = 3 + number % 3;
         for (int line = 0; line < lineCount; ++line)
             talk(QString("Talk %1: the first thing").arg(number));
         if (!isSummedUp) unsummed[project].insert(number);
@@ -204,7 +204,7 @@ TEST_F(NextSessionTest, WhatWasSaidStaysKnownUntilASummaryHasReadIt)
     QString known = told();
     for (const QString& words : said) EXPECT_TRUE(known.contains(words));
     EXPECT_EQ(summariesIn(known, "Next step"), std::set{1});
-    talk("It rains");
+    for (const char* words : {"It rains", "The well is full", "No pump then"}) talk(words);
     gate.requests.clear();
     end(summaryOf(2));
     const auto asked = std::ranges::find(gate.requests, route, &ServiceGate::Request::route);
@@ -255,7 +255,7 @@ TEST_F(NextSessionTest, WhatWasDecidedStaysKnown)
              {"meet tomorrow"}, {}, {"Leave is asked for by mail"}}) {
         days += today().toString(Qt::ISODate);
         begin(rota);
-        talk("About the rota");
+        for (int line = 0; line < 3; ++line) talk("About the rota");
         end(GeminiLiveSessionSummary{.summaryText = "You talked.", .decisions = decisions});
         restartProgram(1);
     }
@@ -354,7 +354,7 @@ TEST_F(NextSessionTest, AnOlderSessionOfAProjectKnowsWhatIsOver)
                 ? older
                 : Selection{older.projectID,
                       stage.projects().createSession(older.projectID, {}, stage.clock.now())->id});
-        talk("What about this?");
+        for (int line = 0; line < 3; ++line) talk("What about this?");
         end(summaryOf(number));
         restartProgram(1);
     }

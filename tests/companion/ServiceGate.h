@@ -50,6 +50,7 @@ public:
     // Answers with these before it asks the service.
     std::map<QString, int> refusedRoutes;
     std::map<QString, QByteArray> answeredRoutes;
+    std::map<QString, std::function<Json(const Json& request)>> answers;
 
 private:
     Task<ServiceReply> pass(ServiceRequest request, std::stop_token stop)
@@ -64,6 +65,9 @@ private:
         if (gatewayReply) co_return *gatewayReply;
         if (const auto refused = refusedRoutes.find(route); refused != refusedRoutes.end())
             co_return ServiceReply{.status = refused->second};
+        if (const auto answer = answers.find(route); answer != answers.end())
+            answeredRoutes[route] =
+                QByteArray::fromStdString(answer->second(Json::parse(request.body)).dump());
         if (const auto answered = answeredRoutes.find(route); answered != answeredRoutes.end()) {
             const ServiceReply reply{.status = 200, .body = answered->second};
             co_await hold(route, stop);

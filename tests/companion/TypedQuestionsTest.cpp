@@ -115,7 +115,7 @@ TEST_F(TypedQuestionsTest, WhatWasAgreedIsToldToWhoeverSumsUpTheNextTalk)
     for (const bool isNews : {true, false}) {
         companion().startLiveMode();
         stage->run();
-        talk("What comes next?");
+        for (const char* words : {"What comes next?", "And then?", "Thanks"}) talk(words);
         gate.requests.clear();
         gate.answeredRoutes[route] = QByteArray::fromStdString(
             toJson(GeminiLiveSessionSummary{.titleText = "Talk", .summaryText = "You talked."})

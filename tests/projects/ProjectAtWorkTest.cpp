@@ -115,6 +115,54 @@ TEST(ProjectContext, TellsTheNewestDecisionBesideALongSummary)
         workingSummary({.context = withWorkingSummary(project.context, "Done")}));
 }
 
+TEST(ProjectContext, TellsAllThatWasSaidWhereThereIsRoom)
+{
+    const QString said = QString("We sing at nine. ").repeated(110);
+    const auto context = withUnsummedWords({}, said, QDate(2027, 1, 5));
+    EXPECT_EQ(workingSummary({.context = context}).count("We sing at nine."), 110);
+}
+
+TEST(ProjectContext, WhoeverWritesReplacesOnlyWhatTheyHaveRead)
+{
+    // So long that it isn't told whole beside what was said
+    QStringList prices;
+    for (int number = 100; number < 160; ++number) prices += QString("%1 costs 3.50.").arg(number);
+    const QDate day(2027, 1, 5);
+    const QuillfernProject project{
+        .context = withDecisions(withUnsummedWords(withWorkingSummary({}, prices.join(' ')),
+                                     QString("We sing at nine. ").repeated(110), day),
+            {"No nuts"}, day)};
+    const ProjectNotes told = projectNotes(project);
+    const QString all = workingSummary(project);
+    ASSERT_FALSE(all.contains(prices.last()));
+
+    const auto later = withNotedSummary(project.context, "Ann comes.", told);
+    const struct {
+        const char* name;
+        ProjectContext before;
+        QString written;
+        ProjectNotes told;
+        bool areReadPricesLeft;
+    } cases[] = {
+        {"with what they were told", project.context, "Tom comes. " + all, told, true},
+        {"without it", project.context, "Tom comes.", told, false},
+        {"who was told nothing", project.context, "Tom comes.", {}, true},
+        {"while another one wrote", later, "Tom comes.", told, false},
+    };
+    for (const auto& [name, before, written, read, areReadPricesLeft] : cases) {
+        SCOPED_TRACE(name);
+        const QuillfernProject after{.context = withNotedSummary(before, written, read)};
+        const QString notes = projectNotes(after, 4000).summary;
+        EXPECT_TRUE(notes.startsWith("Tom comes."));
+        EXPECT_EQ(notes.contains("Ann comes."), before == later);
+        for (const QString& price : prices)
+            EXPECT_EQ(notes.count(price), areReadPricesLeft || !told.summary.contains(price))
+                << price.toStdString() << " in " << notes.toStdString();
+        EXPECT_FALSE(notes.contains("We sing") || notes.contains("No nuts")) << "is kept beside it";
+        EXPECT_EQ(unsummedWords(after), unsummedWords(project));
+    }
+}
+
 TEST(ProjectContext, KeepsLongInstructionsWhenDetailsChange)
 {
     QuillfernProjectStore store;
