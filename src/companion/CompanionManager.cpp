@@ -266,9 +266,11 @@ void CompanionManager::keepTextOf(const GeminiQuillfernDirective& card)
             .text = text});
 }
 
-void CompanionManager::applyProgress(const GeminiLiveTodoPlan& plan)
+std::optional<QString> CompanionManager::applyProgress(const GeminiLiveTodoPlan& plan)
 {
+    if (const auto other = m_projects.tickElsewhere(plan)) return other->summaryText();
     m_projects.showPlan(plan, CompanionProjects::News::None);
+    return std::nullopt;
 }
 
 void CompanionManager::showChallenge(const ChallengeRecord& challenge)

@@ -83,7 +83,7 @@ public:
 private:
     // For the live session
     void show(const LiveDirective& directive) override;
-    void applyProgress(const GeminiLiveTodoPlan& plan) override;
+    std::optional<QString> applyProgress(const GeminiLiveTodoPlan& plan) override;
     void showChallenge(const ChallengeRecord& challenge) override;
     void goBackToChallenge(const ChallengeRecord& challenge) override;
     std::optional<QString> cardText() const override;

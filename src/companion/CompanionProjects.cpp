@@ -269,17 +269,24 @@ CompanionProjects::Landing CompanionProjects::applyPatch(const WorkPlace& asked,
     return {.place = place, .hasChangedPlan = true};
 }
 
-void CompanionProjects::showPlan(const GeminiLiveTodoPlan& plan, News news)
+std::vector<Selection> CompanionProjects::placesOfTalk() const
 {
-    const auto& atWork = m_services.memory.atWork;
     auto places = m_recorder.placesOfSession();
-    if (const auto here = atWork.selection()) places.insert(places.begin(), *here);
+    if (const auto here = m_services.memory.atWork.selection())
+        places.insert(places.begin(), *here);
     // The model is told of the active challenge in every talk.
     if (const auto& challenge = m_services.memory.challenges.activeChallenge())
         if (const auto project = m_services.memory.projects.activeProjectFrom(
                 QuillfernProjectSourceType::ChallengeTemplate, challenge->challengeID);
             project && project->activeSessionID)
             places.push_back({project->id, *project->activeSessionID});
+    return places;
+}
+
+void CompanionProjects::showPlan(const GeminiLiveTodoPlan& plan, News news)
+{
+    const auto& atWork = m_services.memory.atWork;
+    const auto places = placesOfTalk();
     if (const auto place = m_owners.ownerOf(plan, places, Author::LiveModel)) {
         if (!atWork.is(place->projectID)) goOnIn(*place);
         if (!atWork.plan() && !m_owners.wasLeftInThisTalk(place->projectID))
@@ -301,6 +308,25 @@ void CompanionProjects::showPlan(const GeminiLiveTodoPlan& plan, News news)
     if (const auto& shown = atWork.plan())
         m_services.memory.workingContext.notePlan(shown->titleText);
     m_services.bar.presentPlan();
+}
+
+std::optional<GeminiLiveTodoPlan> CompanionProjects::tickElsewhere(const GeminiLiveTodoPlan& shown)
+{
+    const auto& memory = m_services.memory;
+    auto places = placesOfTalk();
+    for (const EarlierWork& one : earlierWork(memory.projects, memory.challenges, places))
+        if (one.isShownAs(shown)) places.push_back(one.place);
+    const auto place = m_owners.ownerOf(shown, places, Author::LiveModel);
+    if (!place || memory.atWork.is(place->projectID)) return std::nullopt;
+    const auto items = [&] { return memory.projects.planItemsForProject(place->projectID); };
+    const PlanItems steps = stepsMeantBy(shown.tasks, items());
+    const PlanItems ticked = withProgress(steps, shown);
+    const auto doneCount = [](const PlanItems& steps) {
+        return std::ranges::count_if(steps, isComplete, &Item::status);
+    };
+    if (doneCount(ticked) <= doneCount(steps)) return std::nullopt;
+    changePlan(place->projectID, ticked);
+    return visiblePlan(*memory.projects.project(place->projectID), items());
 }
 
 Selection CompanionProjects::startPlan(

@@ -89,6 +89,9 @@ public:
     // changes a plan, steps of the model's would stand there twice.
     enum class News { PlansAndSteps, Plans, None };
     void showPlan(const GeminiLiveTodoPlan& plan, News news);
+    // While a new plan is on its way, a tick in another one counts, and the talk stays where it is.
+    // Returns that plan.
+    std::optional<GeminiLiveTodoPlan> tickElsewhere(const GeminiLiveTodoPlan& shown);
 
 private:
     Selection insertProject(const QuillfernProjectDetails& details, PlanItems plan);
@@ -97,6 +100,7 @@ private:
     std::optional<QuillfernProject> projectLike(const QuillfernProjectDetails& details) const;
 
     Landing applyPatch(const WorkPlace& asked, const Turn& turn);
+    std::vector<Selection> placesOfTalk() const;
 
     // A new plan gets a project of its own, unless there is one without a plan.
     Selection startPlan(

@@ -837,6 +837,37 @@ TEST_F(OnePlanTest, ASketchGivesWayToThePlannersPlan)
     EXPECT_EQ(titleAtWork(), "Beans");
 }
 
+TEST_F(OnePlanTest, ATickInAnEarlierPlanCountsWhileANewOneIsDrawnUp)
+{
+    const auto call = [&](const QString& title, const QString& steps) {
+        const Json answer =
+            stage->model().onToolCall(GeminiLiveTodoPlanDirective{.plan = planOf(title, steps)});
+        stage->run(1s);
+        return answer.dump();
+    };
+    for (const bool isOfThisTalk : {false, true}) {
+        SCOPED_TRACE(isOfThisTalk);
+        companion().projects().deleteAllProjects();
+        const auto party = add("Party", "Invite Bake Dance");
+        if (isOfThisTalk) resume(party);
+        const auto garden = add("Garden", "Dig* Plant");
+        isOfThisTalk ? WorkFixture::show("Garden", "Dig* Plant") : resume(garden);
+        ASSERT_EQ(titleAtWork(), "Garden");
+        havePlanned("Beans, please", newPlan("Beans", "Sow Water Pick"), PlanPurpose::New);
+        EXPECT_THAT(call("Party", "Invite* Bake Dance"), HasSubstr("[done] Invite"));
+        EXPECT_EQ(titleAtWork(), "Garden");
+        letAnswerIn();
+        EXPECT_EQ(titleAtWork(), "Beans");
+        EXPECT_THAT(call("Party", "Invite* Bake* Dance"), HasSubstr("[done] Bake"));
+        EXPECT_EQ(titleAtWork(), "Beans");
+        EXPECT_EQ(plansIn(stage->projects()),
+            (Plans{{"Party", "Invite* Bake* Dance"}, {"Garden", "Dig* Plant"},
+                {"Beans", "Sow Water Pick"}}));
+        companion().stopSession();
+        stage->run(3s);
+    }
+}
+
 TEST_F(OnePlanTest, TheModelHearsWhatBecameOfItsCall)
 {
     resume(add("Blog", "Draft Publish"));

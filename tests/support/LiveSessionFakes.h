@@ -163,7 +163,11 @@ public:
         else
             chips = std::get<GeminiLiveAdaptiveBarQuickActionsDirective>(directive).actions;
     }
-    void applyProgress(const GeminiLiveTodoPlan& plan) override { progress = plan; }
+    std::optional<QString> applyProgress(const GeminiLiveTodoPlan& plan) override
+    {
+        progress = plan;
+        return std::nullopt;
+    }
     std::optional<QString> cardText() const override { return card; }
     std::optional<QString> planText() const override
     {

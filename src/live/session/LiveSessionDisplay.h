@@ -11,8 +11,9 @@ public:
 
     virtual void show(const LiveDirective& directive) = 0;
     // Takes over how far the plan on show is, where it is the same one. For a while after a plan
-    // was drawn up, the model's own may not take its place.
-    virtual void applyProgress(const GeminiLiveTodoPlan&) { }
+    // was drawn up, the model's own may not take its place. Returns the text of another plan, out
+    // of sight, in which steps were ticked.
+    virtual std::optional<QString> applyProgress(const GeminiLiveTodoPlan&) { return std::nullopt; }
     // A challenge that the model has started.
     virtual void showChallenge(const ChallengeRecord&) { }
     // One that the user has worked on. A talk that has hardly begun goes on there, unless it has a

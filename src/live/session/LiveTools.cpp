@@ -54,10 +54,12 @@ Json LiveTools::take(const LiveDirective& directive)
             isShown(*card, m_display.cardText()) ? CardPlace::OnBar : CardPlace::Taken);
     }
     m_conversation.keepTalk();
-    if (m_work.deepThinking.hasJustWrittenPlan() || isNewPlanOnItsWay())
-        m_display.applyProgress(*plan->plan);
-    else
+    if (m_work.deepThinking.hasJustWrittenPlan() || isNewPlanOnItsWay()) {
+        if (const auto kept = m_display.applyProgress(*plan->plan))
+            return planHiddenToolResponse(*kept);
+    } else {
         m_display.show(directive);
+    }
     return planToolResponse(m_display.planText());
 }
 
