@@ -267,7 +267,7 @@ void LiveConversation::interruptModelOutputLocally()
     if (!m_voice.isAudible() && m_state.interactionPhase() != Phase::Speaking) return;
     if (m_turn.isOutputActive) m_turn.isOutputSuppressed = true;
     stopVoice();
-    setPhase(Phase::Listening);
+    if (m_state.isConnected()) setPhase(Phase::Listening);
 }
 
 void LiveConversation::startUserTurnListening()

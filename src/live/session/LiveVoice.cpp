@@ -85,7 +85,7 @@ void LiveVoice::handleFailure()
 
 bool LiveVoice::isInterruptedBy(double level, double seconds)
 {
-    if (m_state.isConnected() && !m_state.isMicrophoneMuted() && isAudible()
+    if (m_state.isActive() && !m_state.isMicrophoneMuted() && isAudible()
         && m_state.listeningMode() == GeminiLiveListeningMode::HandsFree)
         return m_interruption.hears(level, seconds);
     forgetInterruption();

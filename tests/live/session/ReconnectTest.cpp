@@ -447,6 +447,20 @@ TEST_F(SessionTest, TheLastTenSecondsOfAReconnectAreHeardUnlessPaused)
         }
 }
 
+TEST_F(SessionTest, OneCanSpeakOverTheOldVoiceWhileConnecting)
+{
+    goLive();
+    modelSays("A long story", 60s);
+    confirmsAtOnce = false;
+    loseConnection();
+    run(3s);
+    EXPECT_GT(playback.queued, 0);
+    microphone.listener->onAudioSuppressed(0.5, 0.3);
+    EXPECT_EQ(playback.queued, 0);
+    EXPECT_FALSE(microphone.isSuppressed);
+    EXPECT_EQ(phase(), Phase::Connecting);
+}
+
 TEST_F(SessionTest, WhatIsSaidWhileTheNextConnectionLooksForNewsWaitsForIt)
 {
     goLive();
