@@ -128,15 +128,17 @@ Task<> LiveReconnectCoordinator::reconnect(std::stop_token stop)
     }
 
     std::exception_ptr failure;
-    if (m_resumptionHandle) {
+    bool isFresh = !m_resumptionHandle;
+    if (!isFresh) {
         qInfo("ℹ️ %s reconnect attempt type: resume", qPrintable(providerTitle()));
         failure = co_await failureOfConnecting(m_resumptionHandle, stop);
-        if (failure && shouldFallBackToFreshConnection(failure)) {
+        isFresh = failure && shouldFallBackToFreshConnection(failure);
+        if (isFresh) {
             m_resumptionHandle = std::nullopt;
             showNotice(localized("Gemini Live resume failed. Starting a fresh Live connection."));
         }
     }
-    if (!m_resumptionHandle) {
+    if (isFresh) {
         qInfo("ℹ️ %s reconnect attempt type: fresh", qPrintable(providerTitle()));
         failure = co_await failureOfConnecting(std::nullopt, stop);
     }

@@ -226,7 +226,10 @@ Task<> LiveSessionManager::connectReplacement(std::optional<QString> handle, std
     auto connection =
         std::make_unique<LiveConnection>(m_services.makeClient(m_state.liveProvider(), setup));
     co_await connection->connect(m_services.clock, handle, stop);
-    if (!handle) m_settings.setLoadedContextText(instructions);
+    if (!handle) {
+        m_settings.setLoadedContextText(instructions);
+        m_reconnect.setResumptionHandle(std::nullopt); // of a talk that doesn't go on
+    }
     m_connection = std::move(connection);
 }
 

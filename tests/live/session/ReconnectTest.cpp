@@ -304,6 +304,10 @@ TEST_F(PushToTalkTest, ResumesNoModelWhosePlanHasChangedElsewhere)
     run(3s);
     EXPECT_EQ(client->handle, std::nullopt);
     EXPECT_TRUE(client->setup.sessionContextText.contains("Pack"));
+    loseConnection(); // before the new talk has a handle
+    run(3s);
+    EXPECT_EQ(clientCount, 3);
+    EXPECT_EQ(client->handle, std::nullopt);
 }
 
 TEST_F(PushToTalkTest, FailedResumptionFallsBackOnceAndLeavesNothingOpen)
