@@ -90,7 +90,7 @@ bool LiveConversation::needsConnection() const
 void LiveConversation::end()
 {
     beginConnection(nullptr);
-    m_speech.forgetKept();
+    m_speech.endSession();
     m_isAnswerMissing = false;
     m_microphoneLoss.cancel();
     m_voice.reset();
@@ -160,6 +160,7 @@ void LiveConversation::setMicrophoneMuted(bool isMuted)
         m_actions.userActed();
     } else if (hasChanged) {
         stopVoice(); // of the last connection
+        m_speech.holdTalkKey(!isMuted);
     }
     m_inputs.microphone.setMicrophoneMuted(isMuted || m_isScreenLocked);
 }

@@ -6,6 +6,12 @@ constexpr qsizetype longestKeptSpeech = 6000; // with the talk key
 constexpr qsizetype longestKeptStream = 500;
 }
 
+void OutgoingSpeech::beginConnection(QuillfernLiveClient* client)
+{
+    m_line = {.client = client};
+    if (client && m_isTalkKeyHeld) client->setTalkKeyHeld(true);
+}
+
 void OutgoingSpeech::sendKept()
 {
     const auto speech = std::exchange(m_kept, std::nullopt);
@@ -17,11 +23,17 @@ void OutgoingSpeech::sendKept()
     endStream();
 }
 
+void OutgoingSpeech::endSession()
+{
+    m_isTalkKeyHeld = false;
+    m_kept = std::nullopt;
+}
+
 void OutgoingSpeech::holdTalkKey(bool isHeld)
 {
-    if (!m_state.isConnected() || !isPushToTalk()) return;
-    m_line.isTalkKeyHeld = isHeld;
-    m_line.client->setTalkKeyHeld(isHeld);
+    if (!m_state.isActive() || !isPushToTalk()) return;
+    m_isTalkKeyHeld = isHeld;
+    if (m_line.client) m_line.client->setTalkKeyHeld(isHeld);
 }
 
 void OutgoingSpeech::beginActivity()

@@ -20,17 +20,17 @@ public:
     }
 
     // None between connections.
-    void beginConnection(QuillfernLiveClient* client) { m_line = {.client = client}; }
+    void beginConnection(QuillfernLiveClient* client);
     void loseConnection() { m_line.isLost = true; }
     bool hasConnection() const { return m_line.client && !m_line.isLost; }
     void sendKept();
-    void forgetKept() { m_kept = std::nullopt; }
+    void endSession();
 
     bool isUnderWay() const
     {
-        return m_line.isTalkKeyHeld || m_line.isActivityOpen || m_line.isUtteranceOpen;
+        return m_isTalkKeyHeld || m_line.isActivityOpen || m_line.isUtteranceOpen;
     }
-    bool isTalkKeyHeld() const { return m_line.isTalkKeyHeld; }
+    bool isTalkKeyHeld() const { return m_isTalkKeyHeld; }
     bool isActivityOpen() const { return m_line.isActivityOpen; }
     void holdTalkKey(bool isHeld);
     // Hands-free, where the provider tells.
@@ -47,7 +47,6 @@ private:
     struct Line {
         QuillfernLiveClient* client = nullptr;
         bool isLost = false;
-        bool isTalkKeyHeld = false;
         bool isActivityOpen = false;
         bool isUtteranceOpen = false;
     };
@@ -67,5 +66,6 @@ private:
     LiveSessionState& m_state;
     const Actions m_actions;
     Line m_line;
+    bool m_isTalkKeyHeld = false;
     std::optional<Kept> m_kept;
 };
