@@ -75,6 +75,7 @@ void HeardWords::holdPlace()
     if (m_place) return;
     const qint64 entryID = m_transcripts.reserveUserEntry();
     m_place = {.entryID = entryID, .hasWords = m_transcripts.isBeingSpoken(entryID)};
+    m_endOfLastSpeech = m_clock.now();
 }
 
 void HeardWords::endAnswer()

@@ -39,6 +39,8 @@ public:
     enum class Words { New, Late };
     Words addPiece(const QString& piece);
     Words addUtterance(const QString& utteranceID, const QString& text);
+    // At the latest. Late words were said before.
+    const QDateTime& endOfLastSpeech() const { return m_endOfLastSpeech; }
 
 private:
     struct Place {
@@ -53,6 +55,7 @@ private:
     LiveTranscripts& m_transcripts;
     Clock& m_clock;
     std::optional<Place> m_place; // of the last speech
+    QDateTime m_endOfLastSpeech;
     std::map<QString, qint64> m_utterancePlaces; // until their words have come
     std::optional<QDateTime> m_spokenAt; // likewise
     std::optional<VoiceMeter> m_meter;

@@ -28,7 +28,7 @@ LiveConversation::LiveConversation(LiveSessionState& state, Clock& clock,
     , m_actions(std::move(actions))
     , m_transcripts(state, clock)
     , m_heard(m_transcripts, clock)
-    , m_speech(state,
+    , m_speech(state, clock,
           {.begun = [this] { beginSpeechWithKey(); },
               .ended = [this] { endSpeechWithKey(); },
               .sent = [this](const QByteArray& pcm16) { hearSentSpeech(pcm16); }})
@@ -124,6 +124,7 @@ void LiveConversation::userAsks()
     if (m_speech.isActivityOpen()) setMicrophoneMuted(true);
     m_speech.endActivity();
     m_speech.holdTalkKey(false);
+    m_speech.forgetSent(); // said again, it would pass for this question
 }
 
 void LiveConversation::appendUserText(const QString& text)
@@ -162,7 +163,13 @@ void LiveConversation::setMicrophoneMuted(bool isMuted)
         stopVoice(); // of the last connection
         m_speech.holdTalkKey(!isMuted);
     }
-    m_inputs.microphone.setMicrophoneMuted(isMuted || m_isScreenLocked);
+    muteMicrophone();
+}
+
+void LiveConversation::muteMicrophone()
+{
+    m_inputs.microphone.setMicrophoneMuted(m_state.isMicrophoneMuted() || m_isScreenLocked);
+    if (isAtRest()) m_speech.forgetSent(); // nobody waits for an answer to it any more
 }
 
 // The voice of an answer would close the microphone to whoever holds the key.
@@ -194,7 +201,7 @@ void LiveConversation::setHandsFreePaused(bool isPaused)
 void LiveConversation::setScreenLocked(bool isLocked)
 {
     m_isScreenLocked = isLocked;
-    m_inputs.microphone.setMicrophoneMuted(isLocked || m_state.isMicrophoneMuted());
+    muteMicrophone();
     if (!m_state.isConnected()) return;
     m_turn.isOutputSuppressed |= m_turn.isRunning; // half an answer is none
     if (isLocked) stopVoice();
@@ -316,6 +323,12 @@ void LiveConversation::handleWords(const QString& text, HeardWords::Words words)
 {
     userActed();
     const bool isNew = words == HeardWords::Words::New;
+    // A sentence under the talk key is heard when it is whole: a model that is resumed knows no
+    // half.
+    if (isNew && !m_speech.isActivityOpen())
+        m_speech.forgetSent();
+    else
+        m_speech.forgetSentUntil(m_heard.endOfLastSpeech());
     if (m_turn.isRunning || m_state.isLivePaused() || (m_turn.isOver && !isNew)) return;
     if (m_turn.client->isWebSearchAvailable() && looksLikeCurrentInformationRequest(text))
         m_turn.isSearchExpected = true;
@@ -419,6 +432,7 @@ void LiveConversation::handleModelAudio(const QByteArray& pcm16)
 
     m_turn.isSearchExpected = false;
     cancelThinkingTimers();
+    m_speech.forgetSent();
     m_voice.play(pcm16);
     m_state.receivedAudioChunkCount.set(m_state.receivedAudioChunkCount() + 1);
     if (m_state.interactionPhase() != Phase::Speaking) setPhase(Phase::Speaking);

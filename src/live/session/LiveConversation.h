@@ -84,7 +84,11 @@ public:
     // Whether that is for a pause, not for something newer.
     bool isAtRest() const { return m_state.isLivePaused() || m_isScreenLocked; }
     bool acceptOutput();
-    void noteShownOutput() { m_turn.hasShown = true; }
+    void noteShownOutput()
+    {
+        m_turn.hasShown = true;
+        m_speech.forgetSent();
+    }
     void returnToListeningAfterNonSpokenOutput();
 
     // Events of the current client
@@ -126,6 +130,7 @@ private:
         std::optional<AdaptiveBarQuickActionResponseState> requestedAnswer;
     };
 
+    void muteMicrophone();
     void noteSpeech();
     void beginSpeechWithKey();
     void hearSentSpeech(const QByteArray& pcm16);

@@ -1,6 +1,10 @@
 #include "OutgoingSpeech.h"
 
+using namespace std::chrono_literals;
+
 namespace {
+// It takes 25 s until a dead line is noticed.
+constexpr std::chrono::milliseconds longestUnheard = 30s;
 // In pieces of 20 ms
 constexpr qsizetype longestKeptSpeech = 6000; // with the talk key
 constexpr qsizetype longestKeptStream = 500;
@@ -12,21 +16,36 @@ void OutgoingSpeech::beginConnection(QuillfernLiveClient* client)
     if (client && m_isTalkKeyHeld) client->setTalkKeyHeld(true);
 }
 
+void OutgoingSpeech::loseConnection()
+{
+    if (hasConnection()) forgetSentUntil(m_clock.now() - longestUnheard);
+    m_line.isLost = true;
+}
+
 void OutgoingSpeech::sendKept()
 {
-    const auto speech = std::exchange(m_kept, std::nullopt);
-    if (!speech || speech->pieces.isEmpty() || m_state.isLivePaused()) return;
+    QByteArrayList pieces;
+    for (const Piece& piece : std::exchange(m_sent, {})) pieces += piece.pcm16;
+    pieces += std::exchange(m_kept, {});
+    const bool hasEnded = m_hasEnded;
+    if (pieces.isEmpty() || m_state.isLivePaused()) return;
     beginActivity();
-    for (const QByteArray& piece : speech->pieces) send(piece);
-    if (!speech->hasEnded) return;
+    for (const QByteArray& piece : pieces) send(piece);
+    if (!hasEnded) return;
     endActivity(); // only one of the two belongs to the mode
     endStream();
 }
 
+void OutgoingSpeech::forgetSentUntil(const QDateTime& time)
+{
+    while (!m_sent.empty() && m_sent.front().sentAt <= time) m_sent.pop_front();
+}
+
 void OutgoingSpeech::endSession()
 {
-    m_isTalkKeyHeld = false;
-    m_kept = std::nullopt;
+    m_isTalkKeyHeld = m_hasEnded = false;
+    m_sent.clear();
+    m_kept.clear();
 }
 
 void OutgoingSpeech::holdTalkKey(bool isHeld)
@@ -38,12 +57,8 @@ void OutgoingSpeech::holdTalkKey(bool isHeld)
 
 void OutgoingSpeech::beginActivity()
 {
-    if (mustKeep()) {
-        if (!m_kept) m_kept = Kept{};
-        m_kept->hasEnded = false;
-        return;
-    }
-    if (!m_state.isConnected() || !isPushToTalk()) return;
+    m_hasEnded = false;
+    if (mustKeep() || !m_state.isConnected() || !isPushToTalk()) return;
     m_state.isUserSpeechActive.set(true);
     m_line.client->sendActivityStart();
     m_line.isActivityOpen = true;
@@ -53,9 +68,12 @@ void OutgoingSpeech::beginActivity()
 void OutgoingSpeech::send(const QByteArray& pcm16)
 {
     if (m_state.isLivePaused()) return;
+    if (!isPushToTalk()) m_hasEnded = false;
     if (mustKeep()) return keep(pcm16);
     if (!m_state.isConnected()) return;
     if (isPushToTalk() && !m_line.isActivityOpen) return; // began on another connection
+    forgetSentUntil(m_clock.now() - longestUnheard);
+    m_sent.push_back({pcm16, m_clock.now()});
     m_line.client->sendAudio(pcm16);
     m_state.sentAudioChunkCount.set(m_state.sentAudioChunkCount() + 1);
     m_actions.sent(pcm16);
@@ -65,23 +83,15 @@ void OutgoingSpeech::send(const QByteArray& pcm16)
 // more than a picture or two of the screen.
 void OutgoingSpeech::keep(const QByteArray& pcm16)
 {
-    if (!m_kept) m_kept = Kept{}; // it began before the connection was lost
-    if (isPushToTalk()) {
-        if (m_kept->pieces.size() < longestKeptSpeech) m_kept->pieces += pcm16;
-        return;
-    }
-    m_kept->hasEnded = false;
-    m_kept->pieces += pcm16;
-    if (m_kept->pieces.size() > longestKeptStream) m_kept->pieces.removeFirst();
+    if (isPushToTalk() && m_kept.size() >= longestKeptSpeech) return;
+    m_kept += pcm16;
+    if (!isPushToTalk() && m_kept.size() > longestKeptStream) m_kept.removeFirst();
 }
 
 void OutgoingSpeech::endActivity()
 {
-    if (mustKeep()) {
-        m_state.isUserSpeechActive.set(false);
-        if (m_kept) m_kept->hasEnded = true;
-        return;
-    }
+    m_hasEnded = true;
+    if (mustKeep()) return m_state.isUserSpeechActive.set(false);
     if (!m_state.isConnected() || !isPushToTalk()) return;
     m_state.isUserSpeechActive.set(false);
     if (!std::exchange(m_line.isActivityOpen, false)) return;
@@ -91,7 +101,7 @@ void OutgoingSpeech::endActivity()
 
 void OutgoingSpeech::endStream()
 {
-    if (m_kept) m_kept->hasEnded = true;
+    m_hasEnded = true;
     if (!m_state.isConnected() || isPushToTalk()) return;
     m_state.isUserSpeechActive.set(false);
     m_line.isUtteranceOpen = false;

@@ -1,10 +1,13 @@
 #pragma once
 
 #include "LiveSessionState.h"
+#include "base/Clock.h"
 #include "live/providers/QuillfernLiveClient.h"
 
 // The user's speech on its way from the microphone to the provider, and whether it still goes on.
 // What is said while there is no connection waits for the next one: hands-free, the last 10 s.
+// There it comes behind what was sent on the last one since words or an answer came, up to 30 s:
+// nobody may have heard it.
 class OutgoingSpeech {
 public:
     struct Actions {
@@ -13,17 +16,21 @@ public:
         std::function<void()> ended;
         std::function<void(const QByteArray& pcm16)> sent;
     };
-    OutgoingSpeech(LiveSessionState& state, Actions actions)
+    OutgoingSpeech(LiveSessionState& state, Clock& clock, Actions actions)
         : m_state(state)
+        , m_clock(clock)
         , m_actions(std::move(actions))
     {
     }
 
     // None between connections.
     void beginConnection(QuillfernLiveClient* client);
-    void loseConnection() { m_line.isLost = true; }
+    void loseConnection();
     bool hasConnection() const { return m_line.client && !m_line.isLost; }
     void sendKept();
+    // It was heard, or is not to be answered any more.
+    void forgetSent() { m_sent.clear(); }
+    void forgetSentUntil(const QDateTime& time);
     void endSession();
 
     bool isUnderWay() const
@@ -50,10 +57,9 @@ private:
         bool isActivityOpen = false;
         bool isUtteranceOpen = false;
     };
-    // Of one press of the talk key or of several, or of the stream.
-    struct Kept {
-        QByteArrayList pieces;
-        bool hasEnded = false;
+    struct Piece {
+        QByteArray pcm16;
+        QDateTime sentAt;
     };
 
     bool isPushToTalk() const
@@ -64,8 +70,12 @@ private:
     void keep(const QByteArray& pcm16);
 
     LiveSessionState& m_state;
+    Clock& m_clock;
     const Actions m_actions;
     Line m_line;
     bool m_isTalkKeyHeld = false;
-    std::optional<Kept> m_kept;
+    // Both are of one press of the talk key or of several, or of the stream.
+    std::deque<Piece> m_sent;
+    QByteArrayList m_kept;
+    bool m_hasEnded = false; // the last of them
 };

@@ -155,6 +155,12 @@ TEST_F(SessionTest, TellsOfAQuestionThatALostConnectionLeavesUnanswered)
         bool isTold;
     } cases[] = {{"typed", [&] { types("Two and two?"); }, true},
         {"spoken", [this] { userSays("Two and two?"); }, true},
+        {"typed after a murmur",
+            [&] {
+                microphone.listener->onAudioData(voice(200ms));
+                types("Two and two?");
+            },
+            true},
         {"thought about",
             [&] {
                 types("Two and two?");
@@ -354,6 +360,7 @@ TEST_F(PushToTalkTest, SpeechThatBeganOnAnotherConnectionIsNotEndedThere)
     microphone.listener->onAudioActivityStart();
     microphone.listener->onAudioData("voice");
     EXPECT_EQ(client->log, QStringList({"start", "audio"}));
+    run(30s); // too long ago to be said again
     loseConnection();
     run(3s);
     client->log.clear();
@@ -449,6 +456,106 @@ TEST_F(SessionTest, TheLastTenSecondsOfAReconnectAreHeardUnlessPaused)
             session->stop();
             confirmsAtOnce = true;
         }
+}
+
+TEST_F(SessionTest, WhatNobodyHasHeardIsSaidAgain)
+{
+    const auto say = [this](const char* sound) {
+        run(20ms);
+        microphone.listener->onAudioData(sound);
+    };
+    const struct {
+        const char* name;
+        std::function<void()> happen;
+        QByteArray heardNext;
+    } cases[] = {{"nothing", [] {}, "one two"}, {"25 seconds", [this] { run(25s); }, "one two"},
+        {"half a minute", [this] { run(30s); }, " two"},
+        {"a thought", [this] { model().onModelProgress(GeminiLiveModelProgressKind::ModelTurn); },
+            "one two"},
+        {"an answer", [this] { modelSays("Yes?"); }, " two"},
+        {"a card", [this] { model().onToolCall(GeminiQuillfernDirective{.titleText = "One"}); },
+            " two"},
+        {"its words", [this] { userSays("One"); }, " two"},
+        {"its words, while they go on",
+            [&] {
+                model().onUtteranceEnded("1");
+                say(" and a half");
+                model().onUtteranceTranscript("1", "One");
+            },
+            " and a half two"},
+        {"a pause",
+            [this] {
+                session->setLivePaused(true);
+                session->setLivePaused(false);
+            },
+            " two"},
+        {"a locked screen",
+            [this] {
+                session->setScreenLocked(true);
+                session->setScreenLocked(false);
+            },
+            " two"},
+        {"another session",
+            [this] {
+                session->stop();
+                goLive();
+            },
+            " two"}};
+    for (const auto& [name, happen, heardNext] : cases) {
+        SCOPED_TRACE(name);
+        goLive();
+        say("one");
+        happen();
+        loseConnection();
+        say(" two");
+        run(3s);
+        EXPECT_EQ(client->sound, heardNext);
+        userSays("Two");
+        loseConnection();
+        run(3s);
+        EXPECT_EQ(client->sound, "") << "it was heard";
+        session->stop();
+    }
+}
+
+TEST_F(PushToTalkTest, ASentenceThatAReplacementCutsInTwoIsSaidAsOne)
+{
+    const auto letGo = [this] {
+        session->setMicrophoneMuted(true);
+        microphone.listener->onAudioActivityEnd();
+    };
+    const QStringList whole{"frame", "start", "audio", "audio", "end"};
+    const struct {
+        const char* name;
+        std::function<void()> beforeTheLoss;
+        std::function<void()> afterIt;
+        QStringList heardNext;
+    } cases[] = {{"the key is held", [] {}, letGo, whole},
+        {"half of it has words", [this] { userSays("One"); }, letGo, whole},
+        {"it has ended", letGo, [] {}, whole},
+        {"it has ended and has words",
+            [&] {
+                letGo();
+                userSays("One two");
+            },
+            [] {}, {"frame"}}};
+    for (const auto& [name, beforeTheLoss, afterIt, heardNext] : cases) {
+        SCOPED_TRACE(name);
+        goLive();
+        model().onSessionResumptionHandle("handle");
+        run(20ms);
+        session->setMicrophoneMuted(false);
+        microphone.listener->onAudioActivityStart();
+        microphone.listener->onAudioData("one");
+        microphone.listener->onAudioData(" two");
+        beforeTheLoss();
+        loseConnection();
+        run(3s);
+        EXPECT_EQ(client->handle, "handle");
+        afterIt();
+        EXPECT_EQ(client->log, heardNext);
+        session->stop();
+    }
 }
 
 TEST_F(SessionTest, OneCanSpeakOverTheOldVoiceWhileConnecting)
