@@ -3,6 +3,7 @@
 #include "AccessToken.h"
 #include "DeepThinkingTexts.h"
 #include "ProjectPlanTexts.h"
+#include "bar/control/AdaptiveBarSurfaces.h"
 #include "base/Failure.h"
 #include "base/Localized.h"
 #include "base/Text.h"
@@ -492,10 +493,25 @@ void ScreenQuestions::showProgress(const Run& run, Phase phase)
 
 void ScreenQuestions::presentAnswer(const ScreenQuestionHistoryEntry& entry)
 {
+    m_presentedEntryID = entry.id;
     m_services.bar.change(presentScreenQuestionAnswer,
         {.questionText = entry.questionText,
             .answerText = entry.answerText,
             .detailText = separateDetail(entry)});
+}
+
+// The bar would show it until the next one comes.
+void ScreenQuestions::clearDeletedAnswer()
+{
+    const AdaptiveBarState& bar = m_services.bar.state();
+    const auto& shown = bar.content.screenQuestionAnswerPreview;
+    const bool isKept = std::ranges::count(m_services.memory.screenQuestions.entries(),
+        m_presentedEntryID, &ScreenQuestionHistoryEntry::id);
+    if (!shown || shown->isLoading || isKept) return;
+    if (!bar.liveControl.isIdle()) return m_services.bar.change(clearScreenQuestionAnswerPreview);
+    // Once it was hidden, it doesn't open again when the history closes.
+    m_services.bar.change(hideAndReset);
+    m_services.bar.change(reveal);
 }
 
 void ScreenQuestions::presentMessage(const QString& message)
@@ -517,16 +533,19 @@ void ScreenQuestions::deleteScreenQuestionHistoryEntry(QUuid id)
 {
     if (m_services.memory.screenQuestions.remove(id))
         m_services.storage.syncScreenQuestionDeletions({id});
+    clearDeletedAnswer();
 }
 
 void ScreenQuestions::deleteScreenQuestionThread(QUuid threadID)
 {
     m_services.storage.syncScreenQuestionDeletions(
         m_services.memory.screenQuestions.removeThread(threadID));
+    clearDeletedAnswer();
 }
 
 void ScreenQuestions::clearScreenQuestionHistory()
 {
     m_services.memory.screenQuestions.clear();
     m_services.storage.syncScreenQuestionHistoryClearing();
+    clearDeletedAnswer();
 }

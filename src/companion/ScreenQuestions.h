@@ -62,6 +62,7 @@ private:
 
     void showProgress(const Run& run, AdaptiveBarDeepThinkingProgressPhase phase);
     void presentAnswer(const ScreenQuestionHistoryEntry& entry);
+    void clearDeletedAnswer();
     void presentMessage(const QString& message);
     void answerModel(const QUuid& requestID, const QString& status);
 
@@ -71,6 +72,7 @@ private:
     const GeminiContextTurnClient m_contextTurns;
     const GeminiScreenAnalysisClient m_screenAnalysis;
     std::pair<QUuid, QUuid> m_looseThread; // without a project of its own, and where it goes on
+    QUuid m_presentedEntryID;
     std::optional<QUuid> m_carefulReadRequestID;
     TaskSlot m_question;
     TaskSlot m_carefulRead;

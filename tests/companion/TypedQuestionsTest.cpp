@@ -1,4 +1,6 @@
 #include "WorkFixture.h"
+#include "bar/control/AdaptiveBarAnswers.h"
+#include "bar/control/AdaptiveBarFolding.h"
 #include "projects/ProjectContext.h"
 #include "support/WrittenLog.h"
 
@@ -180,6 +182,33 @@ TEST_F(TypedQuestionsTest, CanBeAskedAgainOnceTheVoiceHasLookedItself)
     EXPECT_FALSE(canAsk());
     gate.release();
     EXPECT_TRUE(stage->runUntil(canAsk));
+}
+
+TEST_F(TypedQuestionsTest, TakeTheirAnswerFromTheBarWhenTheyAreDeleted)
+{
+    ScreenQuestions& questions = companion().screenQuestions();
+    const auto isShown = [&] { return bool(stage->shown().content.screenQuestionAnswerPreview); };
+    Published<std::vector<QRect>> panels;
+    const AdaptiveBarFolding folding(companion().bar(), panels, stage->services().screens,
+        [](const QString&, auto, double) { return 20.0; });
+    for (const bool isTalking : {false, true}) {
+        if (isTalking) resume(add("Garden", "Dig Sow"));
+        for (const std::function<void()>& deleteIt : std::initializer_list<std::function<void()>>{
+                 [&] { questions.deleteScreenQuestionHistoryEntry(entries().front().id); },
+                 [&] { questions.deleteScreenQuestionThread(entries().front().workThreadID); },
+                 [&] { questions.clearScreenQuestionHistory(); }}) {
+            ask("Which roses?", QString("Red ones. ").repeated(90));
+            ask("Which roses?", "White ones");
+            panels.set({{100, 90, 1720, 900}}); // the history, which folds the bar
+            questions.deleteScreenQuestionHistoryEntry(entries()[1].id);
+            EXPECT_TRUE(isShown()) << "another one's";
+            deleteIt();
+            EXPECT_FALSE(isShown());
+            panels.set({});
+            EXPECT_TRUE(stage->shown().position.isVisible);
+            EXPECT_EQ(isOpenCard(stage->shown()), isTalking);
+        }
+    }
 }
 
 TEST_F(TypedQuestionsTest, KnowsWhatLedATalkToItsPlan)
