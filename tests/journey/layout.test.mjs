@@ -111,6 +111,25 @@ test("Who deletes a project is told which", async () => {
     }
 });
 
+test("The question before deleting takes no room from what it is about", async () => {
+    for (const [state, name, beside] of [
+        ["projects", "Delete project", "article h2"],
+        ["tasks", "Delete task", "article h2"],
+        ["tasks", "Delete question: Who sent it?", "li:nth-child(2) h3"],
+        ["sessions", "Delete session", "article h2"],
+        ["projects", "Delete all", "footer .button"],
+    ]) {
+        await show(`?surface=history&state=${state}`);
+        const { projects } = await madeUpState();
+        await send("history/state", { projects: { ...projects, canClear: true } });
+        const widthOf = async (part) => (await page.locator(part).first().boundingBox()).width;
+        const before = await widthOf(beside);
+        await click(name);
+        assert.ok((await widthOf("[role=alertdialog] > span")) > 100, name);
+        assert.ok((await widthOf(beside)) >= before, name);
+    }
+});
+
 test("The history tells a change of the plan in one line, which opens the plan", async () => {
     await show("?surface=history&state=projects");
     const change = page.getByRole("listitem").filter({ hasText: "Plan update" });
