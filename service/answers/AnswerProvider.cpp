@@ -194,7 +194,7 @@ Task<ProviderAnswer> AnswerProvider::askModels(ProviderQuestion question, std::s
             } else if (models.size() > 1 && mayAnotherModelAnswer(refusal.status)) {
                 const QString model = models.takeFirst();
                 qWarning("%s doesn't answer, so %s is asked: %s", qPrintable(model),
-                    qPrintable(models.front()), refusal.what());
+                    qPrintable(models.front()), qPrintable(loggedFailureText(refusal)));
             } else {
                 throw;
             }

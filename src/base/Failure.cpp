@@ -3,6 +3,7 @@
 #include "HttpClient.h"
 #include "JsonRecord.h"
 #include "Localized.h"
+#include "Text.h"
 
 QString failureText(const std::exception& error)
 {
@@ -20,7 +21,7 @@ QString loggedFailureText(const std::exception& error)
     const QString text = failureText(error);
     const QString words = QString::fromUtf8(error.what());
     const bool hasOthers = dynamic_cast<const HttpFailure*>(&error) && words != text;
-    return hasOthers ? text + " (" + words + ")" : text;
+    return firstCharacters(hasOthers ? text + " (" + words + ")" : text, 500);
 }
 
 QString unreachableServiceText()

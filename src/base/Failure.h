@@ -8,5 +8,6 @@
 // network that fails have common ones, for their details help developers only.
 QString failureText(const std::exception& error);
 QString unreachableServiceText();
-// The same for the log, with the network's own words behind it.
+// The same for the log, with the network's own words behind it. Its beginning only, for some
+// gateways send the whole request back, with its picture.
 QString loggedFailureText(const std::exception& error);

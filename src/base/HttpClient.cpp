@@ -113,6 +113,12 @@ bool HttpReply::isJsonObject() const
     }
 }
 
+QString withoutKeys(QString refusal)
+{
+    static const QRegularExpression key("(?<=api_key):[\\w.-]+");
+    return refusal.remove(key);
+}
+
 LostConnection::LostConnection()
     : HttpFailure(localized("The connection was lost."), NetworkUnavailable)
 {
@@ -220,10 +226,6 @@ Task<HttpReply> HttpClient::stream(
     }
     if (stop.stop_requested()) throw Cancelled{};
     if (*road == Road::Collected) result.body = reply->readAll();
-    if (!result.isSuccess()) {
-        // Google may name the key that it refuses, and refusals are shown and logged.
-        static const QRegularExpression key("(?<=api_key):[\\w.-]+");
-        result.body = QString::fromLatin1(result.body).remove(key).toLatin1();
-    }
+    if (!result.isSuccess()) result.body = withoutKeys(QString::fromLatin1(result.body)).toLatin1();
     co_return result;
 }

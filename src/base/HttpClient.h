@@ -32,6 +32,9 @@ struct HttpReply {
     bool isJsonObject() const;
 };
 
+// Google may name the key that it refuses, and refusals are shown and logged.
+QString withoutKeys(QString refusal);
+
 // No complete reply came. A reply with an error status is none of these.
 class HttpFailure : public std::runtime_error {
 public:

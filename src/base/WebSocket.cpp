@@ -1,5 +1,6 @@
 #include "WebSocket.h"
 
+#include "HttpClient.h"
 #include "Localized.h"
 
 #include <QNetworkProxy>
@@ -169,6 +170,6 @@ void WebSocket::end(const QString& errorText)
         || m_socket->error() == QAbstractSocket::RemoteHostClosedError
         || m_socket->errorString().contains(handshakeMark);
     const bool wasClosed = m_wasClosedByPeer;
-    onEnd({wasClosed ? int(m_socket->closeCode()) : 0, m_socket->closeReason(), errorText,
-        wasReached});
+    onEnd({wasClosed ? int(m_socket->closeCode()) : 0, withoutKeys(m_socket->closeReason()),
+        errorText, wasReached});
 }

@@ -138,6 +138,8 @@ TEST(HttpClient, PeopleAreNotToldTheNetworksOwnWords)
     EXPECT_EQ(loggedFailureText(failure), failureText(failure) + " (Connection refused)");
     EXPECT_EQ(failureText(LostConnection()), "The connection was lost.");
     EXPECT_EQ(loggedFailureText(LostConnection()), "The connection was lost.");
+    const std::runtime_error refusal(std::string(100'000, 'x')); // the request with its picture
+    EXPECT_EQ(loggedFailureText(refusal).size(), 500);
 }
 
 // The server may have begun to work on it, and a second time costs the user a second time.

@@ -90,7 +90,7 @@ TEST(WebSocket, TellsHowAConnectionEnded)
     Peer closing;
     closing.onConnection = [](QWebSocket& socket) {
         socket.sendTextMessage("bye");
-        socket.close(QWebSocketProtocol::CloseCodePolicyViolated, "not so");
+        socket.close(QWebSocketProtocol::CloseCodePolicyViolated, "no api_key:secret");
     };
     Peer breaking;
     breaking.onConnection = [](QWebSocket& socket) { socket.abort(); };
@@ -107,7 +107,7 @@ TEST(WebSocket, TellsHowAConnectionEnded)
     };
     const QUrl refusal("ws://127.0.0.1:" + QString::number(refusing.serverPort()) + "/?key=secret");
     for (const Case& expected :
-        {Case{closing.serverUrl(), 1008, "not so", "The connection was closed"},
+        {Case{closing.serverUrl(), 1008, "no api_key", "The connection was closed"},
             Case{breaking.serverUrl(), 0, "", "The connection was closed"},
             Case{refusal, 0, "", "Unhandled http status code: 403 (Forbidden)"},
             Case{nobody, 0, "", "Connection refused", false}}) {

@@ -295,7 +295,8 @@ void OpenAIRealtimeClient::handleError(const Json& error)
     m_responses.reset();
     const QString message =
         textValue(error, {"message"}).value_or(localized("OpenAI Realtime returned an error."));
-    qInfo("⚠️ OpenAI Realtime failed: %s", qPrintable(message));
+    qInfo("⚠️ OpenAI Realtime failed: %s",
+        qPrintable(loggedFailureText(QuillfernLiveClientError(message))));
     fail(message);
 }
 
