@@ -91,8 +91,8 @@ ServiceReply SignIn::authorizePage() const
     QString loss;
     if (const QString before = m_store.fileBefore(); !before.isEmpty())
         loss = "<p>"
-            + localizedFormat("The file with your earlier work is damaged. It is kept as %@.",
-                {before.toHtmlEscaped()})
+            + localizedFormat(
+                "A file with earlier work was damaged. It is kept as %@.", {before.toHtmlEscaped()})
             + "</p>";
     const QString known = isFirst ? QString() : "<form method=post>" + buttons + "</form>";
     return ServiceReply::html(webPage(

@@ -66,6 +66,11 @@ QString homePage()
             + linkTo("/feedback", localized("Feedback")));
 }
 
+QString whoReadsFeedback()
+{
+    return "<p>" + localized("Your feedback is kept on this computer, where nobody else reads it.");
+}
+
 }
 
 QString webPage(const QString& title, const QString& content)
@@ -115,14 +120,13 @@ Website::Website(HttpService& http, Store& store)
 
     http.route("GET", "/feedback", [](const ServiceRequest&) {
         return ServiceReply::html(webPage(localized("Feedback"),
-            "<form method=post><textarea name=text rows=8 aria-label=\"" + localized("Feedback")
-                + "\" required></textarea><button>" + localized("Send") + "</button></form>"));
+            whoReadsFeedback() + "<form method=post><textarea name=text rows=8 aria-label=\""
+                + localized("Feedback") + "\" required></textarea><button>" + localized("Send")
+                + "</button></form>"));
     });
     http.route("POST", "/feedback", [&store](const ServiceRequest& request) {
         store.put("service", "feedback", newUuidText(),
             {{"text", toJson(request.form().queryItemValue("text", QUrl::FullyDecoded))}});
-        const QString news =
-            localized("Your feedback is kept on this computer, where nobody else reads it.");
-        return ServiceReply::html(webPage(localized("Thank you"), "<p>" + news));
+        return ServiceReply::html(webPage(localized("Thank you"), whoReadsFeedback()));
     });
 }
