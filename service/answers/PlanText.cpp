@@ -140,7 +140,7 @@ std::optional<QString> PlanText::answerTo(const QString& text, const QString& an
             || hasWords(title + " project", *work)))
         return nextText();
     if (!current()->label.contains(asking) || text.contains(newPlan)) return std::nullopt;
-    const Wish goal = Wish::in(text, Wish::askingForGoal);
+    const Wish goal = Wish::in(text, {Wish::askingForGoal});
     if (goal.kind != Wish::Kind::Plan || goal.subject.isEmpty()) return std::nullopt;
     return "If that is your answer, say \"Done\" for the next step. For a new plan, say \"Make a "
            "plan for a blog\", for example.";

@@ -67,24 +67,26 @@ Json analysis(const ScreenAnswer& answer)
         {"detail_text", toJson(answer.detail)}, {"confidence", answer.isSure ? "medium" : "low"}};
 }
 
-QString lastAnswerIn(const Json& context)
+QStringList answersIn(const Json& context)
 {
     static const QString voice = "Quillfern: "; // before its lines, in an event that is a talk
-    QString answer;
+    QStringList answers;
     for (const Json& event : context.value("recent_events", Json::array())) {
         const QString kind = textOf(event, "kind"), text = textOf(event, "text");
-        if (kind == "assistant_answer") answer = text;
+        if (kind == "assistant_answer") answers += text;
         if (kind != "context_update") continue;
         for (const QString& line : text.split('\n'))
-            if (line.startsWith(voice)) answer = line.sliced(voice.size());
+            if (line.startsWith(voice)) answers += line.sliced(voice.size());
     }
-    return answer;
+    return answers;
 }
 
 // The answer to what is wished of the plan. None where the question is about the screen.
 std::optional<Json> planTurn(const QString& text, const Json& context)
 {
-    const Wish wish = Wish::in(text, lastAnswerIn(context));
+    const QStringList answersBefore = answersIn(context);
+    const QString answerBefore = answersBefore.isEmpty() ? QString() : answersBefore.last();
+    const Wish wish = Wish::in(text, answersBefore);
     const PlanText plan = PlanText::of(context.value("active_plan", Json()));
     PlanText changed = plan;
     std::optional<QString> answer = changed.grant(wish);
@@ -98,8 +100,9 @@ std::optional<Json> planTurn(const QString& text, const Json& context)
         turn["plan_patch"] = patchBetween(plan, plan); // the program shows it
         answer = changed.grant({Wish::Kind::NextStep});
     }
+    if (wish.kind == Wish::Kind::SayAgain && !answerBefore.isEmpty()) answer = answerBefore;
     const auto waysOn =
-        wish.kind == Wish::Kind::Plan ? plan.answerTo(text, lastAnswerIn(context)) : std::nullopt;
+        wish.kind == Wish::Kind::Plan ? plan.answerTo(text, answerBefore) : std::nullopt;
     if (waysOn) {
         answer = waysOn;
     } else if (wish.kind == Wish::Kind::Plan) {

@@ -4,6 +4,8 @@
 
 #include "base/Text.h"
 
+#include <ranges>
+
 namespace {
 
 using enum Wish::Kind;
@@ -161,7 +163,8 @@ const std::vector<Rule> rules = {
         Net::Rare},
     {AddStep,
         {"({i mean to}|(i|we) (should|(still|also) (need|have) to)) {what} (and|) {please} "
-         "(add|put) (it|this|that|them|those) (one|) (too|as well|) (to|on|in) {the} {plan}"},
+         "(add|put) (it|this|that|them|those) (one|) (too|as well|) (to|on|in) {the} {plan}",
+            "{please} add a {sort} (step|task|item)"},
         Net::Wide},
     {RemoveStep,
         {"{please} (remove|delete|drop|leave out|take out|cross out) ((this|that) (step|task|item)|"
@@ -378,9 +381,11 @@ const std::vector<Rule> rules = {
             "(bye|bye bye|goodbye|see you|that (was helpful|helps|helped))"}},
     // Wider nets, for what has the form of a question or a request. None of them ticks a step or
     // starts a challenge.
-    {Nothing,
-        {"(pardon (me|)|come again|{please} (repeat|(say|repeat) (it|that) (again|once more|))|"
-         "what did you say|shut up|go away|leave me alone)"},
+    {Nothing, {"(shut up|go away|leave me alone)"}, Net::Wide},
+    {SayAgain,
+        {"(i did not (hear|catch) (that|you|it)|pardon (me|)|come again|what did you say)",
+            "(i did not (hear|catch) (that|you|it)|) {please} (repeat|(say|repeat) (it|that) "
+            "(again|once more|)) (|(more|) (slowly|slower|clearly|loudly|louder))"},
         Net::Wide},
     {EndForToday,
         {"({please} (quit|exit|quit quillfern|(end|close|quit|exit|leave|stop) (the|this|"
@@ -609,16 +614,30 @@ std::optional<QString> goalIn(const QString& text)
     return goal.subjectIn(words);
 }
 
-// What the answer before it makes of a text. After "Well done" a denial takes the step back, and
-// after the question for a goal a thing or a deed is one.
-Wish meantAfter(const QString& answerBefore, const QString& text, Wish wish)
+// "Undo" is about what was done last and not taken back yet. A changed list of steps stays.
+bool isUndoOfChange(const QStringList& answersBefore)
 {
     static const QRegularExpression change(
-        "^(?:I added|I removed|The steps are smaller)|(?:is|are) gone\\.$");
+        "^(?:One moment, I am|I added|I removed|The steps are smaller)|(?:is|are) gone\\.$");
+    static const QRegularExpression closing("^(?:Well done|Skipped)");
+    int takenBack = 0;
+    for (const QString& answer : answersBefore | std::views::reverse) {
+        if (answer.contains(change)) return true;
+        if (answer.startsWith("I took that back")) ++takenBack;
+        if (answer.contains(closing) && --takenBack < 0) return false;
+    }
+    return false;
+}
+
+// What the answers before it make of a text. After "Well done" a denial takes the step back, and
+// after the question for a goal a thing or a deed is one.
+Wish meantAfter(const QStringList& answersBefore, const QString& text, Wish wish)
+{
+    const QString answerBefore = answersBefore.isEmpty() ? QString() : answersBefore.last();
     static const QRegularExpression ofStep(
         "step|task|tick|check|mark|open", QRegularExpression::CaseInsensitiveOption);
     static const QRegularExpression ofPlan("\\bplan", QRegularExpression::CaseInsensitiveOption);
-    if (wish.kind == ReopenStep && answerBefore.contains(change) && !text.contains(ofStep))
+    if (wish.kind == ReopenStep && !text.contains(ofStep) && isUndoOfChange(answersBefore))
         return {UndoChange};
     if (!wish.isRequest() && answerBefore.startsWith("Well done") && deniesDeed(text))
         return {ReopenStep};
@@ -682,7 +701,7 @@ std::optional<Wish> firstAmongOthersIn(const QString& text)
 
 }
 
-Wish Wish::in(const QString& said, const QString& answerBefore)
+Wish Wish::in(const QString& said, const QStringList& answersBefore)
 {
     const QString text = firstCharacters(said, longestText);
     Wish wish = withSubject(wholeWishIn(text), {});
@@ -691,12 +710,16 @@ Wish Wish::in(const QString& said, const QString& answerBefore)
         if (!part) part = firstAmongOthersIn(text);
         wish = part.value_or(wish);
     }
-    wish = meantAfter(answerBefore, text, wish);
+    wish = meantAfter(answersBefore, text, wish);
     // "I'd like to start something new" doesn't say what.
     static const QRegularExpression anything(
         "^(?:\\w+ )?something(?: (?:new|else|different|now|today|instead))*$",
         QRegularExpression::CaseInsensitiveOption);
     if (wish.kind == Plan && wish.subject.contains(anything)) wish.subject.clear();
+    // Nor does "Add an extra step"
+    static const Wording nameless("(extra|further|other|different|better|final|missing|quick|next|"
+                                  "last|first|second|third|{smaller})");
+    if (wish.kind == AddStep && nameless.subjectIn(PlainWords(wish.subject))) wish.subject.clear();
     return wish;
 }
 

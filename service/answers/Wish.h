@@ -11,6 +11,7 @@ struct Wish {
         Unknown,
         Denial,
         Nothing, // such as that the voice be quiet
+        SayAgain,
         LookAway, // or not listen
         Greeting,
         Thanks,
@@ -50,8 +51,8 @@ struct Wish {
     static inline const QString askingForGoal = "What do you want to make or learn?";
     static inline const QString askingForChallenge = "What do you want to do for thirty days?";
 
-    // What was answered before may tell what is meant.
-    static Wish in(const QString& text, const QString& answerBefore = {});
+    // What was answered before, the latest last, may tell what is meant.
+    static Wish in(const QString& text, const QStringList& answersBefore = {});
     // Whether there is anything to do but to take note of it.
     bool isRequest() const
     {

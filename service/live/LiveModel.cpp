@@ -13,8 +13,9 @@ namespace {
 
 constexpr qsizetype longestCardTitle = 48; // characters
 
-// The answer to "wait a minute": what was said before it still stands.
+// The answers to "wait a minute" and "no, the second one": what was said before them still stands.
 const QString allRight = "All right.";
+const QString nothingHasChanged = "All right, but nothing has changed.";
 
 // Who answers a question with "hello" is asked again.
 QString questionAgain(const QString& before)
@@ -154,7 +155,8 @@ std::optional<LiveTurn> LiveModel::answer(const QString& text)
     else
         for (const MessageRule& rule : messageRules)
             if (!turn && text.contains(anyCase(rule.words))) turn = rule.turn(*this, text);
-    if (turn && turn->speech != allRight) m_lastSpeech = turn->speech;
+    if (turn && turn->speech != allRight && turn->speech != nothingHasChanged)
+        m_speeches += turn->speech;
     return turn;
 }
 
@@ -196,6 +198,7 @@ QString LiveModel::speechAfter(const LiveTurn& turn, const std::vector<Json>& re
         if (const Json sources = response.value("sources", Json::array()); !sources.empty())
             speech = "I found \"" + textOf(sources[0], "title") + "\".";
     }
+    if (const auto said = m_speeches.lastIndexOf(turn.speech); said >= 0) m_speeches[said] = speech;
     return speech;
 }
 
@@ -221,7 +224,7 @@ LiveTurn LiveModel::grant(const QString& text)
     using enum Wish::Kind;
     const Json question = toJson(text);
     const Topic& topic = Topic::of(text);
-    const Wish wish = Wish::in(text, m_lastSpeech);
+    const Wish wish = Wish::in(text, m_speeches);
     const auto meant = std::ranges::find_if(
         m_earlierWork, [&](const EarlierWork& work) { return goesBackTo(work, wish, text); });
     if (meant != m_earlierWork.end()) {
@@ -238,26 +241,28 @@ LiveTurn LiveModel::grant(const QString& text)
         && !text.contains(anyCase("\\bplan\\b")))
         return {.speech = whatNext() + " " + currentStep().detail};
     if (wish.kind == Plan || wish.kind == Unknown)
-        if (const auto waysOn = m_plan.answerTo(text, m_lastSpeech)) return {.speech = *waysOn};
+        if (const auto waysOn = m_plan.answerTo(text, lastSpeech())) return {.speech = *waysOn};
     switch (wish.kind) {
     case Denial:
         return {.speech = answerToDenial(text)};
     case Nothing:
         return {.speech = allRight};
+    case SayAgain:
+        return {.speech = m_speeches.isEmpty() ? allRight : m_speeches.last()};
     case LookAway:
         return {.speech = "I can't stop that: until you press Pause or End, I get what your screen "
                           "shows and your microphone hears."};
     case Greeting:
         return {.speech = "Hello. I am Quillfern's practice voice. Ask me for a plan, for example, "
                           "or what is on your screen."
-                + questionAgain(m_lastSpeech)};
+                + questionAgain(lastSpeech())};
     case Thanks:
         return {.speech = "You are welcome."};
     case Help:
         return {.speech = "I can make a plan, show a guide, look at your screen, suggest actions, "
                           "or start a challenge. Say or type what you want. For a real "
                           "conversation, start Quillfern with a provider's key."
-                + questionAgain(m_lastSpeech)};
+                + questionAgain(lastSpeech())};
     case EndForToday:
         return {.speech = "All right. Press End, and I sum up what we did."};
     case Plan:
@@ -482,7 +487,7 @@ const PlanText::Task* LiveModel::stepNamedIn(const QString& text, Wish::Kind kin
     const bool isDeed = kind == Plan || kind == Unknown;
     const auto words = tellingWords(text);
     if ((!isQuestion && !isDeed && kind != Screen && kind != Thinking) || words.empty()
-        || text.contains(anyCase("\\bplan\\b")) || m_lastSpeech.contains(Wish::askingForGoal))
+        || text.contains(anyCase("\\bplan\\b")) || lastSpeech().contains(Wish::askingForGoal))
         return nullptr;
     const auto isMeant = [&](const PlanText::Task& task) {
         const auto label = tellingWords(task.label);
@@ -546,18 +551,29 @@ bool LiveModel::goesBackTo(const EarlierWork& work, const Wish& wish, const QStr
     return name && !hasPlan && (isSameTitle(*name, titles[0]) || isSameTitle(*name, titles[1]));
 }
 
-// Who no longer needs the wine might take its step for gone.
+// Who no longer needs the wine might take its step for gone, and who says "No, Lisbon" might take
+// that for understood.
 QString LiveModel::answerToDenial(const QString& text) const
 {
     static const Wording unneeded("(no|) (i|we) (do not (need|want) {what} (anymore|any more) "
                                   "{whatever}|no longer (need|want) {subject})");
-    const auto thing = unneeded.subjectIn(PlainWords(text));
-    if (!thing || !m_plan.current()) return allRight;
-    const QString removal = "Remove the step about " + *thing;
-    PlanText without = m_plan;
-    without.grant(Wish::in(removal));
-    return "All right, but the plan stays as it is."
-        + (without == m_plan ? QString() : " To change it, say " + quotedAtEnd(removal));
+    const PlainWords words(text);
+    if (const auto thing = unneeded.subjectIn(words)) {
+        if (!m_plan.current()) return allRight;
+        const QString removal = "Remove the step about " + *thing;
+        PlanText without = m_plan;
+        without.grant(Wish::in(removal));
+        return "All right, but the plan stays as it is."
+            + (without == m_plan ? QString() : " To change it, say " + quotedAtEnd(removal));
+    }
+    static const Wording correction("(no|not) {whatever}");
+    static const auto no = anyCase("^.*?\\bnot?\\b\\W*");
+    const QString behind = QString(text).remove(no);
+    // "No problem" and "No, wait" correct nothing.
+    const bool isCorrection = correction.subjectIn(words)
+        && (behind.contains(' ') || text.contains(','))
+        && Wish::in(behind).kind != Wish::Kind::Nothing;
+    return isCorrection ? nothingHasChanged : allRight;
 }
 
 const std::vector<LiveModel::MessageRule> LiveModel::messageRules = {

@@ -51,6 +51,7 @@ private:
     TopicStep cardOf(const PlanText::Task& task) const;
     TopicStep currentStep() const { return cardOf(*m_plan.current()); }
     QString whatNext();
+    QString lastSpeech() const { return m_speeches.isEmpty() ? QString() : m_speeches.last(); }
     struct EarlierWork {
         QString project;
         PlanText plan;
@@ -73,7 +74,7 @@ private:
     };
     std::optional<Change> m_change; // that the planner is working on
     std::optional<Change> m_changeBefore; // counts again where the program refuses that one
-    QString m_lastSpeech;
+    QStringList m_speeches; // that answered something
     bool m_isOpening = true; // until somebody does something to the plan
     bool m_showsCard = false;
     int m_callCount = 0;

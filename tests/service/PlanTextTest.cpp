@@ -88,8 +88,8 @@ TEST(PlanText, TakesBackWhatWasJustTickedByMistake)
     const QString answer = *plan.grant(Wish::in("done"));
     for (const char* denial :
         {"I haven't done that", "I'm not done yet", "That's not finished", "not yet"})
-        EXPECT_EQ(Wish::in(denial, answer).kind, Wish::Kind::ReopenStep) << denial;
-    EXPECT_FALSE(Wish::in("I haven't done that", "Next: Bake.").isRequest());
+        EXPECT_EQ(Wish::in(denial, {answer}).kind, Wish::Kind::ReopenStep) << denial;
+    EXPECT_FALSE(Wish::in("I haven't done that", {"Next: Bake."}).isRequest());
     plan.grant({Wish::Kind::ReopenStep});
     EXPECT_EQ(written(plan), ">Buy flour");
 }
@@ -98,7 +98,7 @@ TEST(PlanText, BeginsAFinishedPlanAnew)
 {
     PlanText plan = PlanText::in("Pie\n1. [done] Buy flour\n2. [skipped] Bake");
     // It has just asked what to make next.
-    EXPECT_EQ(plan.grant(Wish::in("Start over", *plan.grant({Wish::Kind::NextStep}))),
+    EXPECT_EQ(plan.grant(Wish::in("Start over", {*plan.grant({Wish::Kind::NextStep})})),
         "Let us begin anew. Next: Buy flour.");
     EXPECT_EQ(written(plan), ">Buy flour, Bake");
     EXPECT_EQ(plan.grant(Wish::in("Start over")), "Next: Buy flour.");

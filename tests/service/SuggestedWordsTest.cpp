@@ -74,7 +74,7 @@ Json guideNamed(const QString& file)
 }
 
 // A model that has just ticked a step, added or removed one, opened a guide, or asked for a goal,
-// perhaps once more after a greeting.
+// perhaps once more after a greeting. Whoever has thanked had a step added.
 LiveModel modelAfter(const QString& talk)
 {
     static const std::map<QString, QString> guides{
@@ -89,10 +89,11 @@ LiveModel modelAfter(const QString& talk)
         model.answer(guideStartRequestText(fromJson<QString>(guide["name"]), "guide", {}));
     } else if (talk == "ticked") {
         model.answer("Done");
-    } else if (talk == "added") {
+    } else if (talk == "added" || talk == "thanked") {
         model.answer("Add a step: call mum");
         model.answer("[quillfern delegated deep thinking result]\nPlan: Pie\n1. Choose a recipe\n"
                      "2. Buy flour\n3. Bake\n4. Call mum");
+        if (talk == "thanked") model.answer("Thanks");
     } else if (talk == "removed") { // and the bar has room for a step that was done before
         model.answer("Remove the last step");
         model.answer("[quillfern delegated deep thinking result]\nPlan: Pie\n1. Ask mum\n"
@@ -311,6 +312,47 @@ TEST(SuggestedWords, TellWhoNoLongerNeedsAThingThatItsStepStays)
         EXPECT_EQ(session.say(words), answer);
         EXPECT_EQ(Session().say(words), "All right.");
     }
+}
+
+TEST(SuggestedWords, TellWhoCorrectsThemThatNothingHasChanged)
+{
+    for (const char* words : {"No, I said Lisbon", "no the second one", "No, Lisbon",
+             "Sorry, no, not that one", "No, I don't need the second one"}) {
+        Session session("Trip\n1. [active current] Book the train");
+        EXPECT_EQ(session.say(words), "All right, but nothing has changed.") << words;
+        EXPECT_TRUE(session.calls.isEmpty());
+    }
+    for (const char* words : {"No problem", "No, wait", "No, not yet", "No thanks"})
+        EXPECT_EQ(Session().say(words), "All right.") << words;
+}
+
+TEST(SuggestedWords, AreSaidAgain)
+{
+    Session session("Trip\n1. [active current] Book the train");
+    EXPECT_EQ(session.say("Say that again"), "All right.") << "nothing was said yet";
+    session.say("What's next?");
+    session.say("Wait a minute");
+    for (const char* words : {"Say that again", "Could you say that again more slowly?",
+             "I didn't catch that, can you repeat it?"})
+        EXPECT_EQ(session.say(words), "Next: Book the train.") << words;
+    session.say("A plan");
+    EXPECT_EQ(session.say("Pardon?"), Wish::askingForGoal.toStdString());
+}
+
+TEST(SuggestedWords, UndoWhatWasDoneLast)
+{
+    const auto talk = [](std::initializer_list<const char*> words) {
+        LiveModel model = modelAfter("added");
+        QString answer;
+        for (const char* each : words) answer = model.answer(each)->speech;
+        return answer.section('.', 0, 0).toStdString();
+    };
+    EXPECT_EQ(talk({"What's next?", "Undo"}), "That stays as it is");
+    EXPECT_EQ(talk({"Undo", "Undo"}), "That stays as it is");
+    EXPECT_EQ(talk({"Done", "Thanks", "Undo"}), "I took that back");
+    EXPECT_EQ(talk({"Done", "Undo", "Undo"}), "That stays as it is");
+    EXPECT_EQ(talk({"Done", "Done", "Undo", "Undo"}), "I took that back");
+    EXPECT_EQ(talk({"Add a step: buy candles", "Undo"}), "That stays as it is") << "at work on it";
 }
 
 TEST(SuggestedWords, GoBackToThePlanBeforeAChecklistAndAChallenge)
