@@ -19,6 +19,8 @@ public:
 
     // Those that are shown, and another program's window that is to be in front
     PublishedBy<WindowPlaces, std::vector<QRect>> panels;
+    // The latter; empty while there is none
+    const QRect& inFront() const { return m_inFront.area(); }
     // Empty while it is hidden
     QRect bar;
 

@@ -65,10 +65,7 @@ AdaptiveBarWindow::AdaptiveBarWindow(const Services& services, AdaptiveBarFoldin
 
     m_observations = {services.engine.compositor().isRunning.observe(
                           [this](bool isRunning) { m_sideControls.setHasRim(isRunning); }),
-        m_places.panels.observeChanges([this](const auto&) {
-            m_isPutDownByUser = false;
-            if (m_card.isVisible() && !m_letGo.isPending()) settle(Move::Gliding);
-        }),
+        m_places.panels.observeChanges([this](const auto&) { followPanels(); }),
         m_isScreenLocked.observeChanges([this](bool) { follow(m_manager.state()); }),
         services.appearance.mode.observeChanges([this](auto) { m_sideControls.update(); }),
         m_manager.state.observe([this](const AdaptiveBarState& state) { follow(state); })};
@@ -245,6 +242,17 @@ void AdaptiveBarWindow::settle(Move move)
     const bool glides = move == Move::Gliding && frames != m_frames && m_card.windowOpacity() > 0
         && !WebPanelEngine::isMotionReduced();
     glides ? glideTo(frames) : arrange(frames);
+}
+
+// A panel that a click on the bar has opened would get the second click: it waits until the pointer
+// leaves. What another program has newly put below the bar doesn't.
+void AdaptiveBarWindow::followPanels()
+{
+    m_isPutDownByUser = false;
+    const QRect last = std::exchange(m_inFront, m_places.inFront());
+    const bool isNewlyInTheWay =
+        m_inFront.intersects(m_places.bar) && !last.intersects(m_places.bar);
+    if (m_card.isVisible() && (isNewlyInTheWay || !m_letGo.isPending())) settle(Move::Gliding);
 }
 
 // Or as near to it as the panels let it.

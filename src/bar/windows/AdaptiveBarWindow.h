@@ -59,6 +59,7 @@ private:
     // HomeBelowPointer: the same, unless the bar's own place lies below the pointer.
     enum class Move { AtOnce, Gliding, HeldByPointer, HomeBelowPointer };
     void settle(Move move);
+    void followPanels();
     AdaptiveBarFrames framesAtItsPlace(const QRectF& visibleFrame) const;
     void glideTo(const AdaptiveBarFrames& frames);
     void arrange(const AdaptiveBarFrames& frames);
@@ -92,6 +93,7 @@ private:
     DelayedAction m_lookAgain; // at the screens
     bool m_awaitsPointer = false; // a question that the click has brought up beside it
     bool m_isPutDownByUser = false; // since the panels changed: it may cover them then
+    QRect m_inFront; // another program's window, as last followed
 
     AdaptiveBarWebContentController m_content;
     AdaptiveBarMenuWebContentController m_menu;

@@ -537,7 +537,11 @@ TEST_F(AdaptiveBarWindowTest, StepsAsideForAPanelAndFoldsForALargeOne)
     const auto isAtHome = [&] { return card().panelGeometry() == home && strip().isVisible(); };
 
     panel.setPanelGeometry({800, 20, 320, 600});
+    clickAt(home.topLeft() + QPoint(60, 3));
     panel.show();
+    waitUntil([end = QDeadlineTimer(300)] { return end.hasExpired(); });
+    EXPECT_TRUE(isAtHome()) << "for the second click";
+    movePointer({20, 700});
     EXPECT_TRUE(waitUntil(isClear));
     EXPECT_TRUE(allCanBeSeen());
     panel.hide();
@@ -581,7 +585,8 @@ TEST_F(AdaptiveBarWindowTest, StepsAsideForWhatAnotherProgramPutsInFront)
     EXPECT_EQ(card().panelGeometry(), home) << "it is a window like any other";
 
     const auto isBelow = [](int y) { return strip().panelGeometry().top() > y; };
-    resize("100"); // as low as a launcher that doesn't ask to be above
+    clickAt(home.topLeft() + QPoint(60, 3)); // the pointer holds it, but not over a launcher
+    resize("100"); // as low as one that doesn't ask to be above
     EXPECT_TRUE(waitUntil([&] { return isBelow(100); }));
     resize("250");
     EXPECT_TRUE(waitUntil([&] { return card().panelGeometry() == home; }));
