@@ -298,6 +298,12 @@ void expand(AdaptiveBarState& state)
         return returnToPlan(state);
     if (answer && content.selectedSurface == AdaptiveBarSurfaceTab::Plan)
         selectSurfaceByUser(state, answer->tab);
+    reopen(state);
+}
+
+void reopen(AdaptiveBarState& state)
+{
+    AdaptiveBarContentModel& content = state.content;
     if (const auto mode = expansionModeForMinimizedBar(state)) {
         content.mode = *mode;
     } else {

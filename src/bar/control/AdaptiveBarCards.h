@@ -33,6 +33,8 @@ bool jumpToTask(AdaptiveBarState& state, qint64 index);
 
 // Opens the small bar with what it has to show.
 void expand(AdaptiveBarState& state);
+// The same, on the tab that was open.
+void reopen(AdaptiveBarState& state);
 
 // Greets a session while the bar is minimized and has no plan.
 void presentSessionStartCard(

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "AdaptiveBarAnswers.h"
 #include "AdaptiveBarManager.h"
 #include "AdaptiveBarMeasurements.h"
 
@@ -15,6 +16,7 @@ public:
 
 private:
     void followPanels(std::size_t count);
+    void unfold();
     void follow(const AdaptiveBarState& state);
     void foldIfInTheWay();
 
@@ -24,7 +26,9 @@ private:
     const AdaptiveBarTextHeight m_textHeight;
     std::size_t m_panelCount = 0;
     bool m_wasRunning = false;
+    bool m_wasCollapsed = false;
     bool m_isPreferred = false;
     bool m_hasFolded = false;
+    std::optional<AdaptiveBarAnswer> m_answer; // that was there when it folded
     std::vector<Observation> m_observations;
 };

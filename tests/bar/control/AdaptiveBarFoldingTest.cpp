@@ -49,6 +49,36 @@ TEST_F(AdaptiveBarFoldingTest, WhatTheUserDoesWithTheBarCounts)
     bar.toggleExpandOrMinimize();
     panels.set({large});
     EXPECT_FALSE(isOpen()) << "the next panel";
+    bar.change(setMinimizedTextCollapsed, true);
+    panels.set({});
+    EXPECT_FALSE(isOpen()) << "the leaf";
+
+    bar.change(expand); // as by the model's card
+    panels.set({large});
+    panels.set({});
+    EXPECT_TRUE(isOpen());
+}
+
+TEST_F(AdaptiveBarFoldingTest, OpensAgainAsItWasOrWithANewAnswer)
+{
+    using enum GeminiLiveTranscriptSpeaker;
+    bar.change(applyTodoPlanDirective, planOf(tasks({TaskStatus::Active})), PlanOrigin::Live);
+    std::vector<GeminiLiveTranscriptEntry> said = {{1, User, "Why?"}, {2, Gemini, "Because"}};
+    bar.change(updateLiveTranscriptEntries, said);
+    bar.change(selectSurfaceByUser, Tab::Plan);
+    const AdaptiveBarContentModel open = shown().content;
+    ASSERT_TRUE(newestAnswer(shown()));
+    panels.set({large});
+    EXPECT_FALSE(isOpen());
+    panels.set({});
+    EXPECT_TRUE(shown().content == open);
+
+    panels.set({large});
+    said.push_back({3, User, "And how?"});
+    said.push_back({4, Gemini, "Like this"});
+    bar.change(updateLiveTranscriptEntries, said);
+    panels.set({});
+    EXPECT_TRUE(showsTranscript(shown()));
 }
 
 TEST_F(AdaptiveBarFoldingTest, LeavesAQuestionOpenAndBringsNoClosedBarBack)
