@@ -47,10 +47,9 @@ HistoryPanelManager::HistoryPanelManager(const PanelServices& services)
 void HistoryPanelManager::show(HistoryPanelTab tab)
 {
     m_selectedTab = tab;
+    if (std::exchange(m_hasOtherWork, false)) ++m_visit;
     if (!m_panel.window()) refreshSavedSessions();
     m_panel.show(centeredIn(screenUnderPointer(), {860, 620}));
-    if (std::exchange(m_hasOtherWork, false))
-        m_panel.window()->host().sendMessage("history/showCurrent", Json::object());
     m_page.sendNow();
 }
 
@@ -69,7 +68,7 @@ Json HistoryPanelManager::state() const
         projects["statusText"] = isLoading;
     if (isMissing(StorageKind::ScreenQuestions) && questions["threads"].empty())
         questions["statusText"] = isLoading;
-    return {{"selectedTab", toJson(m_selectedTab)}, {"projects", projects},
+    return {{"selectedTab", toJson(m_selectedTab)}, {"visit", m_visit}, {"projects", projects},
         {"screenQuestions", questions}};
 }
 

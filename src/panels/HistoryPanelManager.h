@@ -29,6 +29,7 @@ private:
     const PanelServices m_services;
     HistoryPanelTab m_selectedTab = HistoryPanelTab::Projects;
     bool m_hasOtherWork = false; // since somebody read in the panel
+    int m_visit = 0; // another one after other work
     WebPanelPage m_page;
     Panel m_panel;
     ProjectChoice m_choice;

@@ -223,6 +223,8 @@ TEST_F(ProjectPanelsTest, TheHistoryStaysWhereItWasReadUntilThereIsOtherWork)
 {
     const auto stage = program();
     CompanionProjects& projects = stage->companion->projects();
+    for (int number = 1; number <= 20; ++number)
+        projects.addProject({.title = "Project " + QString::number(number)});
     for (const char* title : {"Old", "Website"}) projects.addProject({.title = title});
     HistoryPanelManager history(stage->panelServices());
     history.show(HistoryPanelTab::Projects);
@@ -245,7 +247,7 @@ TEST_F(ProjectPanelsTest, TheHistoryStaysWhereItWasReadUntilThereIsOtherWork)
     read("Old");
     EXPECT_TRUE(opensAt("Old"));
     ask(host, "history/close");
-    const auto talk = projects.addProject({.title = "Talk"});
+    const auto talk = projects.addProject({.title = "Talk"}, PlanItems(30, {.title = "Step"}));
     stage->companion->memory().atWork.beginSession(talk, stage->clock.now());
     EXPECT_TRUE(opensAt("Talk"));
 
@@ -254,6 +256,32 @@ TEST_F(ProjectPanelsTest, TheHistoryStaysWhereItWasReadUntilThereIsOtherWork)
     ask(host, "history/close");
     projects.renameProject(talk.projectID, "New talk");
     EXPECT_TRUE(opensAt("New talk"));
+
+    const QString places = "document.querySelectorAll('.long-list, .details')";
+    const auto areScrolled = [&](const char* distance) {
+        return waitForPage(host,
+            "Array.from(" + places + ").every(({scrollTop}) => scrollTop === " + distance + ")");
+    };
+    evaluate(host, places + ".forEach((each) => (each.scrollTop = 100))");
+    ask(host, "history/close");
+    EXPECT_TRUE(opensAt("New talk"));
+    EXPECT_TRUE(areScrolled("100"));
+    ask(host, "history/close");
+    projects.renameProject(talk.projectID, "Newest talk");
+    EXPECT_TRUE(opensAt("Newest talk"));
+    EXPECT_TRUE(areScrolled("0"));
+
+    evaluate(host, "document.querySelector('article [aria-label=Rename]').click()");
+    const QString name = "document.querySelector('[name=title]')";
+    EXPECT_TRUE(waitForPage(host, name));
+    evaluate(host,
+        name + ".value = 'Half'; " + name + ".dispatchEvent(new Event('input', {bubbles: true}))");
+    ask(host, "history/close");
+    projects.renameProject(talk.projectID, "Last talk");
+    history.show(HistoryPanelTab::Projects);
+    EXPECT_TRUE(
+        waitForPage(host, "document.querySelector('[role=option] [title]').title === 'Last talk'"));
+    EXPECT_TRUE(waitForPage(host, name + ".value === 'Half'"));
 }
 
 TEST_F(ProjectPanelsTest, ADoubleClickStartsOneSession)

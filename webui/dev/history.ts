@@ -142,6 +142,7 @@ const photos = question(
 
 const projects: Made = {
     selectedTab: "projects",
+    visit: 0,
     projects: {
         statusText: "4 projects - 9 sessions",
         canClear: false,
@@ -267,6 +268,7 @@ const challenges: Made = {
 
 const empty: Made = {
     selectedTab: "projects",
+    visit: 0,
     projects: { statusText: "No projects yet", entries: [], canClear: false },
     screenQuestions: { statusText: "No saved tasks yet", threads: [], canClear: false },
     sessions: { statusText: "No saved sessions yet", entries: [], canClear: false },

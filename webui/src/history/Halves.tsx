@@ -1,6 +1,5 @@
 import type { ComponentChildren } from "preact";
-import { useLayoutEffect, useRef, useState } from "preact/hooks";
-import { onMessage } from "../native";
+import { useRef, useState } from "preact/hooks";
 import { Button } from "../parts/Controls";
 import { AskFirst, Empty } from "../parts/Messages";
 import { LongList } from "../parts/LongList";
@@ -49,8 +48,6 @@ export function Halves<Item extends Entry>(props: HalvesProps<Item>) {
     const [selection, setSelection] = useState<Selection | null>(null);
     const shown = useRef<Selection | null>(null);
     const details = useRef<HTMLElement>(null);
-    // Who opens the panel after other work finds that.
-    useLayoutEffect(() => onMessage("history/showCurrent", () => setSelection(null)), []);
     // Another entry may become the current one while somebody types this one's title.
     const isNaming = Boolean(details.current?.querySelector("input"));
     if (!items.length)

@@ -7,6 +7,7 @@ export type Tab = "projects" | "taskHistory" | "sessionHistory";
 // What the history panel's page gets as "history/state".
 export interface HistoryState extends PageState {
     selectedTab: Tab;
+    visit: number; // another one after other work
     projects: { statusText: string; entries: Project[]; canClear: boolean };
     screenQuestions: { statusText: string; threads: Thread[]; canClear: boolean };
     sessions: { statusText: string; entries: SavedSession[]; canClear: boolean };

@@ -13,6 +13,7 @@ import { text } from "../texts";
 export function History() {
     const state = usePageState<HistoryState>("history/state");
     const [tab, selectTab] = useTab(state?.selectedTab ?? "projects");
+    const visit = useVisit(state?.visit ?? 0);
     const [toast, say] = useToast();
     if (!state) return null;
 
@@ -30,7 +31,7 @@ export function History() {
         />
     );
     return (
-        <Panel label={text("history")} width="window" height="window">
+        <Panel key={visit} label={text("history")} width="window" height="window">
             <Head title={text("history")} onClose={() => post("history/close")} />
             {tab === "projects" && <Projects section={state.projects} tabs={tabs} onDone={say} />}
             {tab === "taskHistory" && (
@@ -42,6 +43,16 @@ export function History() {
             {toast}
         </Panel>
     );
+}
+
+// After other work the page begins anew, at what is current. But a half-typed name stays.
+function useVisit(latest: number): number {
+    const last = useRef(latest);
+    const visit = useRef(latest);
+    const isNaming = document.querySelector("article input");
+    if (last.current !== latest && !isNaming) visit.current = latest;
+    last.current = latest;
+    return visit.current;
 }
 
 // A large state is on its way for a second or two, and may name the tab that was open before.
