@@ -9,15 +9,17 @@ import { travel } from "./Quillfern.mjs";
 test("The local service stands in for a provider only where it gives the tokens", () => {
     const hosted = { QUILLFERN_API_BASE_URL: "https://api.example", QUILLFERN_WEBSITE_BASE_URL: "https://web.example/" };
     const show = 'echo "${QUILLFERN_GEMINI_URL-real} ${QUILLFERN_OPENAI_URL-real} $SUPABASE_GOOGLE_REDIRECT_URL"';
-    for (const [settings, expected] of [
+    for (const [settings, expected, ...opener] of [
         [{}, "local local local/auth/callback"],
+        [{}, "local local local/auth/callback", "../../scripts/with-service"], // as by a link, from a browser
         [{ OPENAI_API_KEY: "key" }, "local real local/auth/callback"],
         [{ GEMINI_API_KEY: "key" }, "real local local/auth/callback"],
         [hosted, "real real https://web.example/auth/callback"],
     ]) {
         const env = { HOME: process.env.HOME, PATH: process.env.PATH, ...settings };
-        const output = execFileSync("../../scripts/with-service", ["sh", "-c", show], { env, encoding: "utf8" });
-        const [first, shown] = output.split("\n");
+        const command = [...opener, "sh", "-c", show];
+        const output = execFileSync("../../scripts/with-service", command, { env, encoding: "utf8" });
+        const [first, shown] = output.split("\n").slice(-3);
         assert.equal(shown.replaceAll(first.match(/http\S+/)[0], "local"), expected);
     }
 });
