@@ -59,7 +59,7 @@ public:
 
     // Hands over the microphone's sound in buffers of exactly `bufferSize` frames. Replaces an
     // earlier tap. Throws when there is no microphone. The tap stays even so, and buffers come as
-    // soon as there is one. None come while the desktop has muted it.
+    // soon as there is one. Once the desktop has muted it, a second of silence comes and then none.
     virtual void installInputTap(int bufferSize, TapHandler handler) = 0;
     virtual void removeInputTap() = 0;
 

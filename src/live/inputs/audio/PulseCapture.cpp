@@ -10,6 +10,7 @@ constexpr size_t keptWhilePlaying = 4 * cleanedAtOnce;
 // Of samples, between two questions whether it is muted
 constexpr size_t usualInterval = PulseCapture::sampleRate;
 constexpr size_t mutedInterval = PulseCapture::sampleRate / 20; // or the first word is lost
+constexpr size_t silenceOnceMuted = PulseCapture::sampleRate; // tells that the speech has ended
 }
 
 PulseCapture::PulseCapture(PulseConnection& connection, PulsePlayback& playback,
@@ -52,7 +53,7 @@ void PulseCapture::read()
     m_samples.insert(m_samples.end(), samples.begin(), samples.end());
     m_unaskedCount += samples.size();
     if (m_unaskedCount >= (m_isMuted ? mutedInterval : usualInterval)) askWhetherMuted();
-    handOver(!isOwnVoice && !m_isMuted);
+    handOver(!isOwnVoice);
 }
 
 void PulseCapture::askWhetherMuted()
@@ -74,7 +75,7 @@ void PulseCapture::forgetQuestion()
     pa_operation_unref(std::exchange(m_question, nullptr));
 }
 
-void PulseCapture::handOver(bool isHeard)
+void PulseCapture::handOver(bool isMicrophone)
 {
     const auto latency = m_playback.latency() + deviceLatency(m_stream.get());
     const auto isReady = [&] {
@@ -91,7 +92,9 @@ void PulseCapture::handOver(bool isHeard)
         const float speech = takeSpeechOverVoice();
         AudioBuffer buffer{
             {sampleRate, 1}, {m_samples.begin(), end}, speech, m_echoCanceller.takeMissedSpeech()};
-        if (isHeard) m_handler(std::move(buffer));
+        m_mutedCount = m_isMuted ? m_mutedCount + m_bufferSize : 0;
+        if (m_isMuted) buffer = {buffer.format, std::vector<float>(m_bufferSize)};
+        if (isMicrophone && m_mutedCount <= silenceOnceMuted) m_handler(std::move(buffer));
         m_samples.erase(m_samples.begin(), end);
     }
 }

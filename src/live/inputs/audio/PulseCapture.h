@@ -15,7 +15,7 @@ public:
 
 private:
     void read();
-    void handOver(bool isHeard);
+    void handOver(bool isMicrophone);
     void askWhetherMuted();
     void forgetQuestion();
     float takeSpeechOverVoice();
@@ -31,6 +31,7 @@ private:
     float m_lastSpeechOverVoice = 0;
     size_t m_unaskedCount = 0; // of samples, since it was asked for last
     bool m_isMuted = false;
+    size_t m_mutedCount = 0; // of samples, since that was found
     pa_operation* m_question = nullptr;
     PulseStream m_stream;
 };

@@ -368,8 +368,9 @@ TEST(VoiceProcessingAudioEngine, tellsNothingOfAMutedMicrophone)
         return recording.size() - before;
     };
     for (int round = 0; round < 3; ++round) {
+        recordedWithin(700ms); // so that it is noticed soon
         PrivateSoundServer::pactl({"set-source-mute", "microphone", "1"});
-        recordedWithin(1500ms);
+        EXPECT_GT(recordedWithin(2500ms), 48000) << "or nobody hears that the speech has ended";
         EXPECT_EQ(recordedWithin(200ms), 0);
         PrivateSoundServer::pactl({"set-source-mute", "microphone", "0"});
         EXPECT_GT(recordedWithin(150ms), 0) << "or the first word is lost";
