@@ -76,7 +76,8 @@ float EchoCanceller::clean(std::span<float> captured, std::chrono::microseconds 
     const float voice = m_voice.echo.playedPower();
     if (voice > audible) {
         const bool isRecorded = m_speaker.echo.playedPower() > leastRecorded * voice;
-        m_recordedPart = std::lerp(m_recordedPart, isRecorded ? 1.0f : 0.0f, 0.02f);
+        // Where the recording fails, the voice would soon stop itself: so this falls faster.
+        m_recordedPart += isRecorded ? 0.02f * (1 - m_recordedPart) : -0.1f * m_recordedPart;
     }
     const Hearing& heard = isVoicePlaying && !isVoiceRecorded() ? m_voice : m_speaker;
     m_piecesNearSound = isAnythingPlayed() ? piecesNearSound : std::max(m_piecesNearSound - 1, 0);

@@ -67,6 +67,8 @@ void PulsePlayback::flush()
 
 void PulsePlayback::recordSpeaker()
 {
+    const uint32_t speaker = pa_stream_get_device_index(m_stream.get());
+    if (speaker == PA_INVALID_INDEX) return; // the server has gone
     const std::string source = pa_stream_get_device_name(m_stream.get()) + std::string(".monitor");
     const auto connect = [&](pa_stream* stream) {
         const pa_buffer_attr buffer = shortFragments(sampleRate);
@@ -76,6 +78,8 @@ void PulsePlayback::recordSpeaker()
         return pa_stream_connect_record(stream, source.c_str(), &buffer, flags);
     };
     m_speaker = m_connection.tryStream("Speaker", sampleRate, connect, "quillfern-speaker");
+    // The output may have changed meanwhile.
+    if (pa_stream_get_device_index(m_stream.get()) != speaker) return recordSpeaker();
     if (!m_speaker) return;
     pa_stream_set_read_callback(
         m_speaker.get(),

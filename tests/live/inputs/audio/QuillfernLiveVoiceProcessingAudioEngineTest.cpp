@@ -276,6 +276,29 @@ TEST(VoiceProcessingAudioEngine, hasAClientForEachStream)
     EXPECT_THAT(clients, testing::SizeIs(3));
 }
 
+TEST(PulsePlayback, recordsTheSpeakerThatItWasJustMovedTo)
+{
+    PrivateSoundServer server;
+    PrivateSoundServer::pactl({"load-module", "module-null-sink", "sink_name=headphones"});
+    const auto idOf = [](const char* kind, const QByteArray& name, int column) {
+        for (const QByteArray& line : PrivateSoundServer::pactl({"list", "short", kind}))
+            if (line.contains(name)) return line.split('\t').value(column).toInt();
+        return -1;
+    };
+    const std::atomic<int> hurries = 0;
+    PulseConnection connection(hurries, [] { });
+    EchoCanceller echoCanceller;
+    PulsePlayback playback(connection, echoCanceller);
+    const int voice = idOf("sink-inputs", "24000Hz", 0);
+    {
+        const std::lock_guard guard(connection);
+        pa_operation_unref(pa_context_move_sink_input_by_name(
+            connection.context(), uint32_t(voice), "headphones", nullptr, nullptr));
+        playback.recordSpeaker();
+    }
+    EXPECT_EQ(idOf("source-outputs", "24000Hz", 1), idOf("sources", "headphones.monitor", 0));
+}
+
 TEST(VoiceProcessingAudioEngine, findsASoundServerThatComesBack)
 {
     PrivateSoundServer server;

@@ -175,6 +175,18 @@ TEST(SpeechOverVoice, TheVoiceIsKnownWhereItsRecordingIsTooQuiet)
             }
 }
 
+TEST(SpeechOverVoice, TheVoiceIsKnownWhenItsRecordingFails)
+{
+    for (const unsigned seed : seeds()) {
+        SimulatedRoom room({}, seed);
+        for (const float recorded : {1.0f, 0.0f, 1.0f, 0.0f}) {
+            room.conditions.recorded = recorded;
+            for (const Samples& answer : answers())
+                EXPECT_EQ(room.play(answer), std::nullopt) << recorded << ", seed " << seed;
+        }
+    }
+}
+
 TEST(SpeechOverVoice, AFilmIsTakenOutForAsLongAsItPlays)
 {
     // Speaker and microphone have two clocks. These part as far as others in hours.
