@@ -61,18 +61,18 @@ EchoCanceller::EchoCanceller(Room room)
 
 EchoCanceller::~EchoCanceller() = default;
 
-void EchoCanceller::Hearing::follow(
-    std::span<const float> captured, std::chrono::microseconds deviceLatency, bool isVoicePlaying)
+void EchoCanceller::Hearing::follow(std::span<const float> captured,
+    std::chrono::microseconds deviceLatency, bool isVoicePlaying, bool isBelieved)
 {
     echo.hear(captured, deviceLatency, isVoicePlaying);
-    loudness = again.follow(captured, echo, speech, speech.hear(echo));
+    loudness = again.follow(captured, echo, speech, speech.hear(echo), isBelieved);
 }
 
 float EchoCanceller::clean(std::span<float> captured, std::chrono::microseconds deviceLatency)
 {
-    m_voice.follow(captured, deviceLatency, true);
+    m_voice.follow(captured, deviceLatency, true, !isVoiceRecorded());
     const bool isVoicePlaying = m_voice.echo.mayHaveEcho();
-    m_speaker.follow(captured, deviceLatency, isVoicePlaying);
+    m_speaker.follow(captured, deviceLatency, isVoicePlaying, isVoiceRecorded());
     const float voice = m_voice.echo.playedPower();
     if (voice > audible) {
         const bool isRecorded = m_speaker.echo.playedPower() > leastRecorded * voice;
@@ -106,10 +106,8 @@ void EchoCanceller::raise(std::span<float> sound)
 
 std::vector<float> EchoCanceller::takeMissedSpeech()
 {
-    // Both are taken, or what isn't believed now would be found much later.
-    const std::vector<float> besideVoice = m_voice.again.takeMissedSpeech();
-    const std::vector<float> besideSpeaker = m_speaker.again.takeMissedSpeech();
-    const std::vector<float>& speech = isVoiceRecorded() ? besideSpeaker : besideVoice;
+    std::vector<float> speech = m_voice.again.takeMissedSpeech();
+    if (speech.empty()) speech = m_speaker.again.takeMissedSpeech();
     std::vector<float> result(2 * speech.size());
     float lastSample = 0;
     doubleRate(speech, result, lastSample);

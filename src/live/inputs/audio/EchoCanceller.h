@@ -51,7 +51,7 @@ private:
     // What is heard beside the one or the other
     struct Hearing {
         void follow(std::span<const float> captured, std::chrono::microseconds deviceLatency,
-            bool isVoicePlaying);
+            bool isVoicePlaying, bool isBelieved);
 
         EchoTracker echo;
         SpeechOverVoice speech = {};

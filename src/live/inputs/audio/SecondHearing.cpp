@@ -15,7 +15,7 @@ constexpr size_t rounds = 3; // two to learn more of the room, and one to listen
 }
 
 float SecondHearing::follow(std::span<const float> captured, const EchoTracker& echo,
-    const SpeechOverVoice& speech, float loudness)
+    const SpeechOverVoice& speech, float loudness, bool isBelieved)
 {
     m_pieces.push_back(
         {echo.lastPlayed(), {captured.begin(), captured.end()}, speech.sound(), loudness});
@@ -36,7 +36,10 @@ float SecondHearing::follow(std::span<const float> captured, const EchoTracker& 
         if (m_pieces.size() > beforeVoice) m_pieces.pop_front();
     } else if (!isLearning || m_pieces.size() >= mostKept) {
         m_isKeeping = false;
-        m_hearing.emplace(Hearing{echo, speech, m_pieces.size()});
+        if (isBelieved)
+            m_hearing.emplace(Hearing{echo, speech, m_pieces.size()});
+        else
+            m_pieces.clear();
     }
     return loudness;
 }

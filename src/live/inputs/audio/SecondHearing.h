@@ -9,9 +9,10 @@
 class SecondHearing {
 public:
     // Once for each piece, after both have heard it. Returns `loudness`, or 0 while it is open
-    // whether something else was said first.
+    // whether something else was said first. To hear again is much work, so that is left where the
+    // result wouldn't be believed.
     float follow(std::span<const float> captured, const EchoTracker& echo,
-        const SpeechOverVoice& speech, float loudness);
+        const SpeechOverVoice& speech, float loudness, bool isBelieved);
     // From the first word up to now, at the path's rate. Empty unless somebody was just found.
     std::vector<float> takeMissedSpeech() { return std::exchange(m_missedSpeech, {}); }
 
