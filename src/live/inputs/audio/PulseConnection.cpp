@@ -114,7 +114,7 @@ PulseStream PulseConnection::openStream(const char* name, int sampleRate, const 
 {
     PulseStream stream = tryStream(name, sampleRate, connect);
     if (!stream || pa_stream_get_state(stream.get()) != PA_STREAM_READY)
-        fail(stream ? pa_stream_get_context(stream.get()) : context());
+        fail(m_clients[name].get());
 
     pa_stream_set_state_callback(
         stream.get(), [](pa_stream*, void* self) { static_cast<PulseConnection*>(self)->lose(); },
@@ -126,11 +126,8 @@ PulseStream PulseConnection::tryStream(
     const char* name, int sampleRate, const Connect& connect, const char* identifier)
 {
     PulseClient& client = m_clients[name];
-    if (!client) client = newClient();
-    if (!connectClient(client.get())) {
-        client.reset();
-        return {};
-    }
+    if (!client || pa_context_get_state(client.get()) != PA_CONTEXT_READY) client = newClient();
+    if (!connectClient(client.get())) return {};
     const pa_sample_spec format{PA_SAMPLE_FLOAT32NE, uint32_t(sampleRate), 1};
     pa_proplist* const properties = pa_proplist_new();
     if (identifier) pa_proplist_sets(properties, PA_PROP_APPLICATION_ID, identifier);
@@ -142,7 +139,7 @@ PulseStream PulseConnection::tryStream(
     pa_stream_set_state_callback(
         stream.get(),
         [](pa_stream*, void* self) { static_cast<PulseConnection*>(self)->wakeWaiter(); }, this);
-    if (connect(stream.get()) >= 0 && !pa_threaded_mainloop_in_thread(m_loop))
+    if (connect(stream.get()) >= 0)
         waitUntil([&] { return pa_stream_get_state(stream.get()) != PA_STREAM_CREATING; });
     return stream;
 }
@@ -166,6 +163,7 @@ bool PulseConnection::connectClient(pa_context* client)
 
 void PulseConnection::waitUntil(const std::function<bool()>& isDone)
 {
+    if (pa_threaded_mainloop_in_thread(m_loop)) return;
     struct Timer {
         PulseConnection& connection;
         pa_time_event* event = nullptr;

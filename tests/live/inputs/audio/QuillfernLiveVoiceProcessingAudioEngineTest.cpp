@@ -276,6 +276,25 @@ TEST(VoiceProcessingAudioEngine, hasAClientForEachStream)
     EXPECT_THAT(clients, testing::SizeIs(3));
 }
 
+TEST(PulseConnection, tellsWhyAStreamIsRefused)
+{
+    PrivateSoundServer server;
+    const std::atomic<int> hurries = 0;
+    PulseConnection connection(hurries, [] { });
+    const auto openStream = [&](const char* name) {
+        const std::lock_guard guard(connection);
+        connection.openStream(name, 48000, [](pa_stream* stream) {
+            return pa_stream_connect_record(stream, "none", nullptr, PA_STREAM_NOFLAGS);
+        });
+    };
+    const auto hasText = [](const char* reason) {
+        return testing::ThrowsMessage<std::runtime_error>(testing::StrEq(reason));
+    };
+    EXPECT_THAT([&] { openStream("Microphone"); }, hasText("No such entity"));
+    qputenv("PULSE_SERVER", "unix:/none"); // for the next client
+    EXPECT_THAT([&] { openStream("Voice"); }, hasText("Connection refused"));
+}
+
 TEST(PulsePlayback, recordsTheSpeakerThatItWasJustMovedTo)
 {
     PrivateSoundServer server;
