@@ -19,6 +19,8 @@ double clampedConfidence(double confidence)
     return std::isnan(confidence) ? 0 : std::clamp(confidence, 0.0, 1.0);
 }
 
+bool isForgotten(const UserProfileFact& fact) { return clampedConfidence(fact.confidence) == 0; }
+
 // Surer and newer facts of a kind first. The id makes the order the same each time.
 void sortByImportance(std::vector<UserProfileFact>& facts)
 {
@@ -69,11 +71,14 @@ std::vector<UserProfileFact> QuillfernUserProfileSnapshot::limitedFacts(
     std::vector<UserProfileFact> facts)
 {
     sortByImportance(facts);
-    std::map<UserProfileFactKind, int> counts;
+    std::map<std::pair<bool, UserProfileFactKind>, int> countsOfKinds;
+    std::map<bool, int> counts;
     std::vector<UserProfileFact> result;
     for (auto& fact : facts) {
-        if (result.size() == 60) break;
-        if (++counts[fact.kind] <= 16) result.push_back(std::move(fact));
+        int& count = counts[isForgotten(fact)];
+        if (count == 60 || ++countsOfKinds[{isForgotten(fact), fact.kind}] > 16) continue;
+        ++count;
+        result.push_back(std::move(fact));
     }
     return result;
 }
@@ -88,7 +93,7 @@ QuillfernUserProfileSnapshot QuillfernUserProfileSnapshot::mergingFacts(
         if (provenance) fact.provenance = *provenance;
         const auto [stored, isNew] = merged.try_emplace(fact.id, fact);
         if (!isNew
-            && (fact.confidence > stored->second.confidence
+            && ((fact.confidence > stored->second.confidence && !isForgotten(stored->second))
                 || fact.updatedAt >= stored->second.updatedAt))
             stored->second = fact;
     }

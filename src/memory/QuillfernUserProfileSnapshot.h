@@ -53,11 +53,13 @@ struct QuillfernUserProfileSnapshot {
 
     // Cleaned texts and ids; unusable facts are dropped, and of facts with one id the first stays.
     static std::vector<UserProfileFact> sanitizedFacts(const std::vector<UserProfileFact>& facts);
-    // The most important facts first, at most 16 of a kind and 60 in all.
+    // The most important facts first, at most 16 of a kind and 60 in all. Those without any
+    // confidence are forgotten, and counted by themselves: without them the old ones would come
+    // back.
     static std::vector<UserProfileFact> limitedFacts(std::vector<UserProfileFact> facts);
 
-    // A new fact replaces the one with its id when it is surer or no older. A given provenance
-    // holds for all new facts.
+    // A new fact replaces the one with its id when it is surer or no older. What is forgotten comes
+    // back only when it is learned again. A given provenance holds for all new facts.
     QuillfernUserProfileSnapshot mergingFacts(const std::vector<UserProfileFact>& delta,
         std::optional<UserProfileProvenance> provenance, const QDateTime& now) const;
 

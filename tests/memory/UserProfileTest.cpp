@@ -70,6 +70,22 @@ TEST(UserProfile, KeepsTheMostImportantFacts)
         ElementsAre(fact("sure", 0.9, 9), fact("a"), fact("b"), fact("old", 0.5, 1)));
 }
 
+TEST(UserProfile, KeepsWhatIsToBeForgotten)
+{
+    const auto known = fact("home", 1, 1), forgotten = fact("home", 0, 0, Identity, "unknown");
+    const auto all = joined({facts(Identity, 15), facts(Environment, 16), facts(Constraint, 16),
+        facts(Skill, 16), {known}});
+    const auto here = Snapshot{.facts = all}.mergingFacts({forgotten, fact("new")}, {}, today);
+    EXPECT_EQ(std::ranges::count(here.facts, Identity, &UserProfileFact::kind), 17);
+    const Snapshot server{.facts = all}, otherComputer = server;
+    for (const auto& merged : {server.mergingFacts(here.facts, {}, today),
+             here.mergingFacts(otherComputer.facts, {}, today)}) {
+        EXPECT_EQ(std::ranges::count(merged.facts, forgotten), 1);
+        EXPECT_EQ(std::ranges::count(merged.facts, known), 0);
+    }
+    EXPECT_EQ(Snapshot::limitedFacts(std::vector(20, forgotten)).size(), 16u);
+}
+
 TEST(UserProfile, PrefersSurerOrNewerFacts)
 {
     const Snapshot stored{.facts = {fact("a", 0.9, 1), fact("b")}};
