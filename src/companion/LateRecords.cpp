@@ -204,6 +204,14 @@ bool hasNews(const ProjectBundleResponse& projects, const QuillfernProjectStore&
         || std::ranges::any_of(known.projects(), isDeleted);
 }
 
+bool lacksProjectOfTalk(const ProjectBundleResponse& stored,
+    const std::vector<UnsentRecord>& waiting, const ProjectAtWork& atWork)
+{
+    const auto here = atWork.selection();
+    return here && atWork.isInSession()
+        && !find(withWaiting(stored, waiting).projects, here->projectID);
+}
+
 QuillfernWorkingContextSnapshot withChanges(QuillfernWorkingContextSnapshot stored,
     const QuillfernWorkingContextSnapshot& changes, Work work)
 {

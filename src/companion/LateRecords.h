@@ -32,6 +32,11 @@ ProjectBundleResponse withWaiting(
 bool hasNews(const ProjectBundleResponse& projects, const QuillfernProjectStore& known,
     const std::set<QUuid>& storedIDs);
 
+// Whether the project of a running talk was deleted elsewhere. The talk keeps it, for its words
+// belong there.
+bool lacksProjectOfTalk(const ProjectBundleResponse& stored,
+    const std::vector<UnsentRecord>& waiting, const ProjectAtWork& atWork);
+
 // The stored context with the events of another one. What was worked on stays the stored one's when
 // that is newer, or when the other doesn't know it yet.
 enum class Work { Known, Unknown };

@@ -122,6 +122,25 @@ void RecordDelivery::showProjects(AccountStorage& account, ProjectBundleResponse
         std::move(all.planItems), std::move(all.liveRuns));
 }
 
+bool RecordDelivery::showNews(AccountStorage& account, std::vector<ChallengeRecord> challenges,
+    ProjectBundleResponse projects)
+{
+    const bool areProjectsNew = hasNews(withWaiting(projects, account.queue.records()),
+        m_memory.projects, account.storedProjectIDs);
+    if (areProjectsNew) showProjects(account, std::move(projects));
+    std::erase_if(challenges, [this](const ChallengeRecord& record) {
+        const auto known = m_memory.challenges.record(record.id);
+        return known && !isOlder(*known, record);
+    });
+    // One by one: the challenge at hand here stays so while it is active. Else the latest one is.
+    std::ranges::sort(challenges, std::greater(), [](const ChallengeRecord& record) {
+        return std::pair(record.status != ChallengeStatus::Active, record.updatedAt);
+    });
+    for (auto& record : challenges) m_memory.challenges.applySyncReply(std::move(record));
+    if (areProjectsNew) m_callbacks.onProjectsLoaded();
+    return areProjectsNew;
+}
+
 void RecordDelivery::add(
     AccountStorage& account, const char* route, QByteArray body, const QString& about)
 {
@@ -190,6 +209,7 @@ Task<> RecordDelivery::sendToProject(
     if (stored && !isRecent(stored->loadedAt, m_services.clock.now())) stored = std::nullopt;
     if (record.isLate && !stored) co_await loadProjectsForLateRecords(account, stop);
     if (stored) {
+        if (!account.storedProjectIDs.contains(QUuid(record.key))) record.isOfStoredProject = false;
         const auto body = bodyForNow(record, stored->bundle);
         if (!body) co_return;
         record.body = *body;
@@ -214,12 +234,21 @@ Task<> RecordDelivery::loadProjectsForLateRecords(AccountStorage& account, std::
         if (maySucceedLater(error)) throw;
         co_return; // nobody can tell: better an old record than none
     }
+    std::vector<ChallengeRecord> challenges;
+    try {
+        if (hasNews(withWaiting(stored, account.queue.records()), m_memory.projects,
+                account.storedProjectIDs))
+            challenges = co_await account.loadChallengeRecords(stop);
+    } catch (const std::exception&) {
+        // What waits isn't held up for them. They come with the next news.
+    }
     const auto& waiting = account.queue.records();
     awaitNumbers(account.unloadedSessions, waiting);
     // Else the next change here would be made to what is out of date, and stored over the new.
-    if (account.isCurrent() && !account.queue.holds(StorageKind::UserData)
-        && hasNews(withWaiting(stored, waiting), m_memory.projects, account.storedProjectIDs))
-        showProjects(account, stored);
+    if (lacksProjectOfTalk(stored, waiting, m_memory.atWork))
+        account.storedProjectIDs.erase(m_memory.atWork.selection()->projectID); // it is new again
+    else if (account.isCurrent() && !account.queue.holds(StorageKind::UserData))
+        showNews(account, std::move(challenges), stored);
     for (const auto& project : stored.projects) account.storedProjectIDs.insert(project.id);
     account.projectsForLateRecords = {std::move(stored), m_services.clock.now()};
 }

@@ -39,6 +39,11 @@ public:
     void showWaiting(const AccountStorage& account);
     // Puts the stored projects into the memory, as what waits will leave them.
     void showProjects(AccountStorage& account, ProjectBundleResponse stored);
+    // The same with all that another computer has done. Both come together, for the project of a
+    // challenge follows its record, and would go back to an old one. Returns whether any project
+    // was changed.
+    bool showNews(AccountStorage& account, std::vector<ChallengeRecord> challenges,
+        ProjectBundleResponse projects);
 
 private:
     using Send = Task<> (RecordDelivery::*)(AccountStorage&, UnsentRecord, std::stop_token);

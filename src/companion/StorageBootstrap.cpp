@@ -77,7 +77,6 @@ Task<> StorageBootstrap::refreshed(std::stop_token stop) const
     co_await m_refreshEnd.result(stop);
 }
 
-// Both or neither: the project of a challenge follows its record, and would go back to an old one.
 Task<> StorageBootstrap::loadNews(AccountStorage& account, std::stop_token stop)
 {
     auto challenges =
@@ -85,26 +84,10 @@ Task<> StorageBootstrap::loadNews(AccountStorage& account, std::stop_token stop)
             std::bind_front(&AccountStorage::loadChallengeRecords, &account), stop);
     auto projects = co_await account.loadBehindChanges<ProjectBundleResponse>(
         StorageKind::Projects, std::bind_front(&AccountStorage::loadProjects, &account), stop);
-    const auto all = withWaiting(projects, account.queue.records());
-    // A talk keeps its project where that was deleted elsewhere, for its words belong there.
-    const auto& atWork = m_memory.atWork;
-    if (const auto here = atWork.selection(); here && atWork.isInSession()
-        && !std::ranges::count(all.projects, here->projectID, &QuillfernProject::id))
-        co_return;
+    if (lacksProjectOfTalk(projects, account.queue.records(), m_memory.atWork)) co_return;
     m_loadedAt = m_clock.now();
-    const bool areProjectsNew = hasNews(all, m_memory.projects, account.storedProjectIDs);
-    if (areProjectsNew) m_delivery.showProjects(account, std::move(projects));
-    std::erase_if(challenges, [this](const ChallengeRecord& record) {
-        const auto known = m_memory.challenges.record(record.id);
-        return known && !isOlder(*known, record);
-    });
-    // One by one: the challenge at hand here stays so while it is active. Else the latest one is.
-    std::ranges::sort(challenges, std::greater(), [](const ChallengeRecord& record) {
-        return std::pair(record.status != ChallengeStatus::Active, record.updatedAt);
-    });
-    for (auto& record : challenges) m_memory.challenges.applySyncReply(std::move(record));
-    if (areProjectsNew) m_callbacks.onProjectsLoaded();
-    if (const auto sessionID = m_memory.projects.selectedSessionID(); areProjectsNew && sessionID)
+    if (!m_delivery.showNews(account, std::move(challenges), std::move(projects))) co_return;
+    if (const auto sessionID = m_memory.projects.selectedSessionID())
         co_await account.loadProjectMessages(*sessionID, m_memory.projects, stop);
 }
 

@@ -57,6 +57,16 @@ protected:
         companion().storage().refresh();
         rest();
     }
+    // The news come with what waits for the network, too.
+    void renameWithoutNetwork(const char* title, const char* newTitle)
+    {
+        gate.network = ServiceGate::Network::Down;
+        companion().projects().renameProject(idOf(title), newTitle);
+        rest();
+        gate.network = ServiceGate::Network::Up;
+        companion().storage().retryNow();
+        rest();
+    }
     void tick(const char* title, const char* steps)
     {
         resume(*stage->projects().selectProject(idOf(title)));
@@ -201,27 +211,41 @@ TEST_F(TwoComputersTest, ATalkThatWasLeftOpenGoesOnWithTheNewsWhenItsConnectionI
 
 TEST_F(TwoComputersTest, ATalkKeepsTheProjectThatWasDeletedElsewhere)
 {
-    add("Move", "List Pack");
-    goToOtherComputer();
-    comeBack();
-    resume(*stage->projects().selectProject(idOf("Move")));
-    rest();
-    openOther();
-    stage->run(8h);
-    comeBack();
-    companion().projects().deleteProject(idOf("Move"));
-    rest();
-    openOther();
-    stage->run(6min);
-    stage->model().onError(QuillfernLiveClientError("Connection lost (code: 1006)"));
-    stage->run(3s);
-    rest();
-    talk("I have packed");
-    show("Move", "List* Pack*");
-    companion().stopSession();
-    rest();
-    expectPlans({{"Move", "List* Pack*"}});
-    EXPECT_EQ(whereIs("I have packed"), QStringList("Move"));
+    add("Blog");
+    for (const bool hadOutage : {false, true}) {
+        SCOPED_TRACE(hadOutage);
+        add("Move", "List Pack");
+        goToOtherComputer();
+        comeBack();
+        resume(*stage->projects().selectProject(idOf("Move")));
+        rest();
+        openOther();
+        stage->run(8h);
+        comeBack();
+        companion().projects().deleteProject(idOf("Move"));
+        rest();
+        openOther();
+        stage->run(6min);
+        if (hadOutage) {
+            gate.network = ServiceGate::Network::Down;
+            show("Move", "List* Pack");
+            renameWithoutNetwork("Blog", "Diary");
+        } else {
+            stage->model().onError(QuillfernLiveClientError("Connection lost (code: 1006)"));
+            stage->run(3s);
+            rest();
+        }
+        talk("I have packed");
+        show("Move", "List* Pack*");
+        companion().stopSession();
+        rest();
+        expectPlans({{hadOutage ? "Diary" : "Blog", ""}, {"Move", "List* Pack*"}});
+        EXPECT_EQ(whereIs("I have packed"), QStringList("Move"));
+        EXPECT_EQ(std::ranges::count_if(stage->projects().messages(),
+                      [](const auto& each) { return each.text.startsWith("Checked off: List\n"); }),
+            hadOutage);
+        companion().projects().deleteProject(idOf("Move"));
+    }
 }
 
 TEST_F(TwoComputersTest, ATalkWaitsForASlowServerForOneSecond)
@@ -314,6 +338,17 @@ TEST_F(TwoComputersTest, AChallengeStaysInItsWeek)
     comeBack();
     Plans next = plans;
     next["News"] = "";
+    EXPECT_EQ(plansIn(stage->projects()), next);
+
+    add("More");
+    const auto part = companion().memory().challenges.record(launch)->milestones[1].checkpoints[0];
+    companion().memory().challenges.updateProgressOf(
+        launch, {.challengeID = launch, .completedCheckpointIDs = {part.id}});
+    next = plansIn(stage->projects());
+    goToOtherComputer();
+    renameWithoutNetwork("News", "Old");
+    next.erase("News");
+    next["Old"] = "";
     EXPECT_EQ(plansIn(stage->projects()), next);
 }
 
