@@ -116,13 +116,12 @@ bool takeStatuses(PlanItems& items, const StepMatches& matches, const PlanSteps&
     return false;
 }
 
-void makeActive(PlanItems& items, const std::optional<QString>& id)
+void makeActive(PlanItems& items, std::size_t at)
 {
-    const auto at = positionOf(stepIDs(items), stableIdentifier(id));
-    if (!at || (items[*at].status != Pending && items[*at].status != Active)) return;
+    if (items[at].status != Pending && items[at].status != Active) return;
     for (Item& item : items)
         if (item.status == Active) item.status = Pending;
-    items[*at].status = Active;
+    items[at].status = Active;
 }
 
 // Changes a plan as a patch says.
@@ -134,18 +133,37 @@ public:
         , m_title(normalizedPlanTitle(normalizedSingleLineText(patch.titleText, 120)
                   .value_or(planTitle(m_items).value_or(QString()))))
     {
+        if (!std::ranges::all_of(seen, isComplete, &Item::status)) { // else nobody is told of them
+            const PlanSteps steps = stepsOf(seen);
+            const auto [first, end] = visibleRange(seen);
+            for (std::size_t at = first; at < end; ++at) name(steps[at].id, seen[at]);
+        }
         const PlanSteps steps = normalizedSteps(patch.steps);
         const bool beginsAnew = !steps.empty() && replaceSteps(steps, seen);
         for (const Step& step : patch.updatedSteps) update(step);
         for (const auto& insertion : patch.insertedSteps) insert(insertion, seen);
         removeSteps(patch.removedStepIDs);
         if (patch.titleText) m_items = withPlanTitle(std::move(m_items), m_title);
-        if (!beginsAnew) makeActive(m_items, patch.activeStepID);
+        if (const auto next = stepNamed(patch.activeStepID); next && !beginsAnew)
+            makeActive(m_items, *next);
     }
 
     PlanItems result() && { return std::move(m_items); }
 
 private:
+    // An id means a step that the patch brings itself, or else one that its author has seen.
+    void name(const std::optional<QString>& id, const Item& item)
+    {
+        if (const auto own = stableIdentifier(id)) m_named[*own] = item.id;
+    }
+    std::optional<std::size_t> stepNamed(const std::optional<QString>& id) const
+    {
+        const auto named = m_named.find(stableIdentifier(id).value_or(QString()));
+        if (named == m_named.end()) return std::nullopt;
+        const auto item = std::ranges::find(m_items, named->second, &Item::id);
+        return item == m_items.end() ? std::nullopt : std::optional(item - m_items.begin());
+    }
+
     // The texts that are seen are shortened, and the last one that fits may be cut: an item takes
     // over only those that are new.
     static void setTexts(Item& item, const Step& step)
@@ -181,6 +199,7 @@ private:
             changed.push_back(match == matches.end() ? newItem(step, m_title, m_now)
                                                      : m_items[match - matches.begin()]);
             setTexts(changed.back(), step);
+            name(step.id, changed.back());
         }
 
         // What stays beside the list: above it what is finished or came before all that was seen.
@@ -209,12 +228,13 @@ private:
     {
         const PlanSteps step = normalizedSteps({update});
         if (step.empty()) return;
-        auto at = positionOf(stepIDs(m_items), stableIdentifier(update.id));
+        auto at = stepNamed(update.id);
         if (!at) { // its author may have given the step an id of their own
             const PlanSteps known = stepsOf(m_items);
             const auto same = std::ranges::find(known, step[0].labelText, &Step::labelText);
             if (same == known.end()) return;
             at = same - known.begin();
+            name(update.id, m_items[*at]);
         }
         setTexts(m_items[*at], step[0]);
         m_items[*at].status = step[0].status;
@@ -238,12 +258,14 @@ private:
         if (known
             && (isSeen(m_items[*known], seen)
                 || stepOf(m_items[*known], {}).labelText == step[0].labelText))
-            return;
+            return name(id, m_items[*known]);
         step[0].id = known ? QString() : id.value_or(QString()); // none is invented: it has its own
 
-        const auto previous = positionOf(ids, stableIdentifier(insertion.afterStepID));
-        m_items.insert(previous ? m_items.begin() + std::ptrdiff_t(*previous) + 1 : m_items.end(),
-            newItem(step[0], m_title, m_now));
+        const auto previous = stepNamed(insertion.afterStepID);
+        name(id,
+            *m_items.insert(
+                previous ? m_items.begin() + std::ptrdiff_t(*previous) + 1 : m_items.end(),
+                newItem(step[0], m_title, m_now)));
     }
 
     void removeSteps(const QStringList& removedIDs)
@@ -259,6 +281,7 @@ private:
     PlanItems m_items;
     const QDateTime m_now;
     const QString m_title;
+    std::map<QString, QUuid> m_named;
 };
 
 }
@@ -423,7 +446,7 @@ PlanItems withProgress(PlanItems items, const GeminiLiveTodoPlan& shown)
     const StepMatches matches = matchedShownSteps(stepsOf(items), visibleRange(items), steps);
     if (!takeStatuses(items, matches, steps) && next != steps.end())
         if (const auto match = std::ranges::find(matches, &*next); match != matches.end())
-            makeActive(items, stepIDs(items)[match - matches.begin()]);
+            makeActive(items, match - matches.begin());
     return items;
 }
 

@@ -193,6 +193,48 @@ TEST(PlanSteps, OutOfSightAreMeantOnlyByTheirOwnWords)
     EXPECT_EQ(changed(same)[9], same);
 }
 
+// The next step of a plan is called "10" by its author, who saw nine.
+TEST(PlanSteps, OutOfSightAreNotMeantByTheirNumbers)
+{
+    const Step call{"10", "Call", {}, Active}, pay{"11", "Pay"};
+    const auto withList = [](PlanSteps steps, const Step& last) {
+        steps.push_back(last);
+        return steps;
+    };
+    const struct {
+        const char* name;
+        Patch patch;
+        QStringList added; // behind the third one
+        const char* next;
+    } cases[] = {
+        {"added", {.activeStepID = "10", .insertedSteps = {{call, "3"}}}, {"Call"}, "Call"},
+        {"two of them", {.activeStepID = "10", .insertedSteps = {{call, "3"}, {pay, "10"}}},
+            {"Call", "Pay"}, "Call"},
+        {"changed and added",
+            {.activeStepID = "10", .updatedSteps = {call}, .insertedSteps = {{call, "3"}}},
+            {"Call"}, "Call"},
+        {"only named", {.activeStepID = "10"}, {}, "Step 1"},
+        {"in the list",
+            {.activeStepID = "10", .steps = withList(seen(planOf(3)).tasks, {"10", "Call"})},
+            {"Call"}, "Call"},
+        {"by its own words", {.activeStepID = "10", .updatedSteps = {{"10", "Step 10"}}}, {},
+            "Step 10"},
+    };
+    for (const int count : {9, 12})
+        for (const auto& each : cases) {
+            PlanItems items = planOf(count);
+            QStringList all = titles(items);
+            if (!each.patch.steps.empty()) all.remove(3, 6); // they were seen, and left out
+            for (const QString& title : each.added)
+                all.insert(3 + each.added.indexOf(title), title);
+            const auto after = patched(each.patch, items);
+            EXPECT_EQ(titles(after), all) << each.name << count;
+            const auto active = std::ranges::find(after, Active, &QuillfernProjectPlanItem::status);
+            EXPECT_EQ(active->title, titles(after).contains(each.next) ? each.next : "Step 1")
+                << each.name << count;
+        }
+}
+
 // As a planner changes them, which sees nine and names them all again.
 TEST(PlanSteps, OfALongPlanAllStayBesideAChange)
 {
@@ -480,6 +522,8 @@ TEST(PlanSteps, ComeBehindAFinishedListInTheirOrder)
         EXPECT_EQ(textOf(*patchedSince(scanner, scanner, more, at(90))),
             "Unpack* Connect* Scan* Open Scan");
     }
+    const Patch next{.activeStepID = "1", .updatedSteps = {open}, .insertedSteps = {{open}}};
+    EXPECT_EQ(textOf(*patchedSince(scanner, scanner, next, at(90))), "Unpack* Connect* Scan* Open");
 }
 
 TEST(PlanSteps, RandomChanges)
