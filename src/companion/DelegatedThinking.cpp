@@ -134,10 +134,14 @@ void DelegatedThinking::showProgress(const Request& request, Phase phase)
 QString DelegatedThinking::deepThinkingBackgroundText(
     const GeminiLiveDeepThinkingRequest& request) const
 {
-    // The planner reads only the beginning. Of a step that it doesn't see it could say nothing.
+    // The planner reads only the beginning. Of a step that it doesn't see it could say nothing. So
+    // a plan that it is to change comes first, else what the model tells of the request.
     const auto& context = m_services.memory.workingContext;
-    return joinedContextText(
-        joinedContextText(context.planOutlineText(), request.backgroundText), context.promptText())
+    const QString plan = context.planOutlineText();
+    const auto beginning = request.planPurpose == PlanPurpose::Change
+        ? joinedContextText(plan, request.backgroundText)
+        : joinedContextText(request.backgroundText, plan);
+    return joinedContextText(beginning, context.promptText())
         .value_or("The user is in an active Live voice session. Use the spoken request as the "
                   "primary deep-thinking request.");
 }

@@ -536,6 +536,50 @@ TEST_F(OnePlanTest, ThePlannerSeesAllStepsThatAreSeen)
         EXPECT_EQ(seen().tasks[step].detailText, plan.tasks[step].detailText->trimmed());
 }
 
+TEST_F(OnePlanTest, ThePlannerReadsAllThatIsMeantWhereItReadsOnlyTheBeginning)
+{
+    const auto twelveOf = [](const QString& kind) {
+        QStringList things;
+        for (int number = 1; number <= 12; ++number)
+            things += QString("%1 %2").arg(kind).arg(number) + QString(" of them").repeated(7);
+        return things;
+    };
+    const QStringList steps = twelveOf("Step").first(9), things = twelveOf("Thing");
+    GeminiLiveTodoPlan plan{.titleText = "Move house"};
+    for (const QString& step : steps)
+        plan.tasks.push_back({QString::number(plan.tasks.size() + 1), step});
+    const struct {
+        LiveTool tool;
+        Json arguments;
+        QStringList read;
+    } cases[] = {
+        {LiveTool::DraftOrUpdatePlan, {{"planAction", "create"}}, things},
+        {LiveTool::DraftOrUpdatePlan, {{"planAction", "modify"}}, steps},
+        {LiveTool::DraftOrUpdatePlan, Json::object(), things},
+        {LiveTool::ThinkInDetail, {{"intent", "compare"}}, things},
+        {LiveTool::DraftOrUpdatePlan, {{"planAction", "create"}, {"background", "What is left"}},
+            steps},
+    };
+    for (const auto& each : cases) {
+        companion().startLiveMode();
+        stage->run();
+        show(plan);
+        Json arguments = each.arguments;
+        arguments["question"] = "Look at them";
+        if (!arguments.contains("background")) arguments["background"] = toJson(things.join('\n'));
+        gate.requests.clear();
+        answerToolCall(each.tool, arguments, stage->model(), stage->clock.now());
+        const auto asked = [this] {
+            return std::ranges::find(
+                gate.requests, "quillfern-api/project-plan", &ServiceGate::Request::route);
+        };
+        ASSERT_TRUE(waitUntil([&] { return asked() != gate.requests.end(); }));
+        for (const QString& text : each.read)
+            EXPECT_TRUE(asked()->body.contains(text)) << &each - cases << text.toStdString();
+        companion().stopSession();
+    }
+}
+
 TEST_F(OnePlanTest, TheModelHearsOfALongPlanWhatTheBarShows)
 {
     const QString all = "Ask Bake Call Draw Eat Find Give Help Jump Knit Learn Make";
