@@ -242,7 +242,13 @@ private:
             std::erase_if(patch.steps, [](const auto& step) { return step.status == Done; });
         patch.steps.insert(
             patch.steps.begin() + below(patch.steps.size() + 1), {"more", newLabel()});
-        if (patch.steps.size() > 9) patch.steps.pop_back(); // as the service's schema has it
+        if (patch.steps.size() > 9 && below(2)) { // some planners give nine at most
+            const auto last = patch.steps.back();
+            patch.steps.pop_back();
+            // A new step at the end has taken the place of an open one.
+            if (patch.steps.back().id == "more" && last.status != Done)
+                steps.erase(last.labelText.left(100));
+        }
         for (const auto& step : patch.steps)
             if (!steps.contains(step.labelText.left(100))) steps[step.labelText] = false;
         const auto added = std::ssize(steps) - std::ssize(expected[here()]);
