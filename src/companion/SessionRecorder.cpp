@@ -174,7 +174,7 @@ QString SessionRecorder::readNotes()
     for (Part& part : m_parts) {
         const auto project = m_services.memory.projects.project(part.place.projectID);
         if (!project) continue;
-        part.known = project->context;
+        part.read = project->context;
         if (const QString unsummed = unsummedNotes(*project); !unsummed.isEmpty())
             notes += project->title + ": " + unsummed;
     }
@@ -199,11 +199,13 @@ void SessionRecorder::beginProjectLiveRun(
         .updatedAt = now};
     m_services.memory.projects.addLiveRun(run);
     m_services.memory.projects.recordSessionActivity(place->projectID, place->sessionID, now);
+    const auto project = m_services.memory.projects.project(place->projectID);
     m_parts.push_back({.place = *place,
         .runID = run.id,
         .firstLineID = firstLineID,
         .arrivalLineID = arrivalLineID,
-        .answers = std::move(answers)});
+        .answers = std::move(answers),
+        .isNew = workingSummary(*project).isEmpty()});
     m_isRunOpen = true;
     m_services.storage.syncProjectLiveRunStart(run, *place);
 }
@@ -211,8 +213,7 @@ void SessionRecorder::beginProjectLiveRun(
 void SessionRecorder::noteRequest()
 {
     if (!m_isRunOpen) return;
-    Part& part = m_parts.back();
-    part.isAskedFor = true;
+    const Part& part = m_parts.back();
     const QString request = requestBefore(
         part.firstLineID, m_services.session.state().fullSessionTranscript().entries());
     if (!request.isEmpty())
@@ -295,10 +296,7 @@ void SessionRecorder::draftTranscript(QDateTime now)
 
 void SessionRecorder::recordFinishedSessionInProjects(const GeminiLiveSessionHistoryEntry& entry)
 {
-    std::vector<bool> isSummedUp; // what is kept of one part doesn't count in the next one
-    for (std::size_t at = 0; at < m_parts.size(); ++at)
-        isSummedUp.push_back(isSummedUpIn(at, entry.transcriptEntries));
-    for (std::size_t at = 0; at < m_parts.size(); ++at) recordPart(at, entry, isSummedUp[at]);
+    for (std::size_t at = 0; at < m_parts.size(); ++at) recordPart(at, entry);
     if (entry.summary && !m_parts.empty())
         nameIfUntitled(m_parts.back().place, entry.summary->titleText, entry.endedAt);
 }
@@ -329,23 +327,18 @@ std::vector<QuillfernProjectMessage> SessionRecorder::transcriptOfPart(
     return {inOrder.begin(), inOrder.end()};
 }
 
-QString SessionRecorder::wordsToKeep(std::size_t at,
-    const std::vector<GeminiLiveTranscriptEntry>& lines, RequestThatLedAway request) const
+QString SessionRecorder::wordsToKeep(
+    std::size_t at, const std::vector<GeminiLiveTranscriptEntry>& lines) const
 {
-    const Part& part = m_parts[at];
     const QuillfernProjectStore& projects = m_services.memory.projects;
-    const auto project = projects.project(part.place.projectID);
+    const auto project = projects.project(m_parts[at].place.projectID);
     if (!project) return {};
-    QStringList words;
+    QStringList words{requestBefore(m_parts[at].firstLineID, lines)};
+    words.removeAll(QString());
     for (const GeminiLiveTranscriptEntry& line : lines)
-        if (line.speaker == GeminiLiveTranscriptSpeaker::User && line.id >= part.firstLineID
+        if (line.speaker == GeminiLiveTranscriptSpeaker::User && line.id >= m_parts[at].firstLineID
             && line.id < endOfPart(at))
             words += line.text;
-    if (request == RequestThatLedAway::Drop && at + 1 < m_parts.size() && m_parts[at + 1].isAskedFor
-        && !words.isEmpty())
-        words.removeLast();
-    if (part.isAskedFor) words.prepend(requestBefore(part.firstLineID, lines));
-    words.removeAll(QString());
     const bool isBegun = project->title != defaultProjectTitle()
         || !projects.planItemsForProject(project->id).empty();
     return isBegun || words.size() > linesOfBeginning ? words.join(" / ") : QString();
@@ -354,32 +347,32 @@ QString SessionRecorder::wordsToKeep(std::size_t at,
 bool SessionRecorder::isSummedUpIn(
     std::size_t at, const std::vector<GeminiLiveTranscriptEntry>& lines) const
 {
-    const QUuid id = m_parts[at].place.projectID;
     std::ptrdiff_t saidThere = 0;
+    bool isNew = false; // when the talk first came there
     for (std::size_t each = 0; each < m_parts.size(); ++each) {
-        if (m_parts[each].place.projectID != id) continue;
+        if (m_parts[each].place.projectID != m_parts[at].place.projectID) continue;
         if (each > at) return false; // it came back
+        isNew |= m_parts[each].isNew;
         saidThere += saidByUser(lines, m_parts[each].arrivalLineID, endOfPart(each));
     }
-    const auto project = m_services.memory.projects.project(id);
-    if (project && !workingSummary(*project).isEmpty()) return saidThere > 2;
+    if (!isNew) return saidThere > 2;
     return at + 1 == m_parts.size() || saidThere > 1; // one thing is the request that led away
 }
 
-void SessionRecorder::recordPart(
-    std::size_t at, const GeminiLiveSessionHistoryEntry& entry, bool isSummedUp)
+void SessionRecorder::recordPart(std::size_t at, const GeminiLiveSessionHistoryEntry& entry)
 {
     const Part& part = m_parts[at];
     const auto [projectID, sessionID] = part.place;
     const QDateTime time = part.endedAt.value_or(entry.endedAt);
+    const bool isSummedUp = isSummedUpIn(at, entry.transcriptEntries);
     // What was decided in a talk that was nowhere else belongs there, however short it was.
     const auto summary = isSummedUp || m_parts.size() == 1 ? entry.summary : std::nullopt;
     const bool hasBeenRead = entry.summary && entry.summary->isWritten();
     QString words;
-    if (!hasBeenRead)
+    if (hasBeenRead && !isSummedUp && part.isNew)
+        words = requestBefore(part.arrivalLineID, entry.transcriptEntries);
+    else if (!hasBeenRead || !isSummedUp)
         words = wordsToKeep(at, entry.transcriptEntries);
-    else if (!isSummedUp)
-        words = wordsToKeep(at, entry.transcriptEntries, RequestThatLedAway::Drop);
 
     auto messages = transcriptOfPart(at, entry.transcriptEntries);
     if (summary) messages.push_back(summaryMessage(*summary, entry.endReason));
@@ -394,7 +387,7 @@ void SessionRecorder::recordPart(
         if (!hasBeenRead || !summary) return;
         if (isSummedUp)
             project.context =
-                withWorkingSummary(project.context, summary->memoryText(day), part.known);
+                withWorkingSummary(project.context, summary->memoryText(day), part.read);
         project.context = withDecisions(project.context, summary->decisions, day);
     });
     projects.recordSessionActivity(projectID, sessionID, time);

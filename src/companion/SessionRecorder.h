@@ -62,9 +62,9 @@ private:
         qint64 firstLineID = 0; // of the transcript
         qint64 arrivalLineID = 0; // what was said before has come along
         Messages answers; // behind the line with that id
-        bool isAskedFor = false; // by what was said last before
+        bool isNew = false; // nothing was noted of its project before the talk came there
         std::optional<QDateTime> endedAt;
-        std::optional<ProjectContext> known; // of its project, to whoever sums the talk up
+        std::optional<ProjectContext> read; // of its project, by whoever sums the talk up
     };
 
     void beginProjectLiveRun(qint64 firstLineID, qint64 arrivalLineID, Messages answers = {});
@@ -75,13 +75,11 @@ private:
         std::size_t at, const std::vector<GeminiLiveTranscriptEntry>& lines) const;
     // What the user says in a project stays known until a summary has read it; in one without a
     // name only where it is more than a greeting.
-    enum class RequestThatLedAway { Keep, Drop };
-    QString wordsToKeep(std::size_t at, const std::vector<GeminiLiveTranscriptEntry>& lines,
-        RequestThatLedAway request = RequestThatLedAway::Keep) const;
-    // The summary goes to each project once, and to none that was only touched. One that knows
-    // something gets it only where more than two things were said.
+    QString wordsToKeep(std::size_t at, const std::vector<GeminiLiveTranscriptEntry>& lines) const;
+    // The summary goes to each project once, and to none that was only touched. Where something was
+    // noted before, it takes more than two things that were said.
     bool isSummedUpIn(std::size_t at, const std::vector<GeminiLiveTranscriptEntry>& lines) const;
-    void recordPart(std::size_t at, const GeminiLiveSessionHistoryEntry& entry, bool isSummedUp);
+    void recordPart(std::size_t at, const GeminiLiveSessionHistoryEntry& entry);
     // False when there is nothing to keep of them.
     bool complete(
         const Part& part, std::vector<QuillfernProjectMessage>& messages, QDateTime time) const;

@@ -46,21 +46,26 @@ QStringList linesOf(const std::optional<QString>& text)
 
 QString decisionIn(const QString& line) { return line.section(": ", 1); }
 
+QString joined(const QStringList& parts)
+{
+    static const QRegularExpression needless("^(—( |$))+|(?<=— )(— )+|( —)+$");
+    return parts.join(" — ").simplified().remove(needless);
+}
+
 // What somebody writes, with what they hadn't been told of the `known` text behind it. A sentence
 // of which they had been told the beginning stays whole.
 QString withUnread(QString text, const QString& known, const QString& told)
 {
-    const bool hasChanged = !known.contains(told); // since they were told
-    const qsizetype begin = hasChanged ? 0 : known.indexOf(told);
-    QString rest = hasChanged ? known : known.mid(begin + told.size());
-    if (!hasChanged && !rest.isEmpty()) {
+    if (!known.contains(told)) return joined({text, known}); // it has changed since
+    const qsizetype begin = known.indexOf(told);
+    QString rest = known.mid(begin + told.size());
+    if (!rest.isEmpty()) {
         static const QRegularExpression lastSentence("((?![.;—] ).)*$");
         const QString half = told.mid(told.indexOf(lastSentence));
         if (text.endsWith(told)) text.chop(half.size());
         rest.prepend(half);
     }
-    static const QRegularExpression needless("^(— )+|(?<=— )(— )+|( —)+$");
-    return QStringList{text, known.left(begin), rest}.join(" — ").simplified().remove(needless);
+    return joined({text, known.left(begin), rest});
 }
 
 ProjectContext withLines(
@@ -121,43 +126,48 @@ QString welcomeSummary() { return localized("A freeform first Quillfern project.
 
 ProjectNotes projectNotes(const QuillfernProject& project, qsizetype length)
 {
+    const auto sizeOf = [](const QString& text) { // with the dash beside it
+        return text.isEmpty() ? 0 : characterCount(text) + 3;
+    };
+    const auto listed = [](const QString& heading, const QStringList& lines) {
+        return lines.isEmpty() ? QString() : heading + lines.join("; ");
+    };
+    const QStringList wishes = linesOf(valueOf(project.context, wishesKey));
     const QString summary = summaryIn(project.context);
     const auto decidedBeside = [&](const QString& told) {
-        QStringList earlier = linesOf(valueOf(project.context, wishesKey))
-            + linesOf(valueOf(project.context, decisionsKey));
-        earlier.removeDuplicates();
-        earlier.removeIf([&](const QString& line) { // those that the summary tells itself
-            return told.contains(line)
+        QStringList earlier = linesOf(valueOf(project.context, decisionsKey));
+        earlier.removeIf([&](const QString& line) { // those that are told already
+            return wishes.contains(line) || told.contains(line)
                 || (told.startsWith("As of " + line.section(": ", 0, 0))
                     && told.contains(decisionIn(line)));
         });
-        return earlier.isEmpty()
-            ? QString()
-            : " — Decided before (where two disagree, the newer one holds): " + earlier.join("; ");
+        return listed("Decided before (where two disagree, the newer one holds): ", earlier);
     };
-    ProjectNotes notes{.summary = summary, .decided = decidedBeside(summary)};
+    ProjectNotes notes{.wished = listed("Wanted from the beginning: ", wishes),
+        .summary = summary,
+        .decided = decidedBeside(summary)};
+    qsizetype room = length - sizeOf(notes.wished);
     const QString heading = "Said by the user and not summed up yet: ";
-    const QString end = summary.isEmpty() ? "" : " — ";
-    const qsizetype left = length - characterCount(heading + end + summary + notes.decided);
-    notes.said = lastCharacters(unsummedWords(project), std::max({length / 2, left, qsizetype(0)}));
-    if (!notes.said.isEmpty()) notes.said = heading + notes.said + end;
-    const qsizetype room = length - characterCount(notes.said);
+    const qsizetype left = room - sizeOf(heading) - sizeOf(summary) - sizeOf(notes.decided);
+    notes.said = lastCharacters(unsummedWords(project), std::max({room / 2, left, qsizetype(0)}));
+    if (!notes.said.isEmpty()) notes.said.prepend(heading);
+    room -= sizeOf(notes.said);
     // The newest decisions may stand where a long summary is cut.
     const qsizetype half = std::max<qsizetype>(room, 0) / 2;
     while (characterCount(notes.summary) > half
-        && characterCount(notes.summary + notes.decided) > room) {
-        notes.summary =
-            firstCharacters(summary, std::max(half, room - characterCount(notes.decided)));
+        && characterCount(notes.summary) + sizeOf(notes.decided) > room) {
+        notes.summary = firstCharacters(summary, std::max(half, room - sizeOf(notes.decided)));
         notes.decided = decidedBeside(notes.summary);
     }
-    notes.decided = firstCharacters(notes.decided, room - characterCount(notes.summary));
+    notes.decided = firstCharacters(notes.decided, room - sizeOf(notes.summary));
     return notes;
 }
 
 QString workingSummary(const QuillfernProject& project, qsizetype length)
 {
     const ProjectNotes notes = projectNotes(project, length);
-    return firstCharacters(notes.said + notes.summary + notes.decided, length);
+    return firstCharacters(
+        joined({notes.wished, notes.said, notes.summary, notes.decided}), length);
 }
 
 ProjectContext withWorkingSummary(
@@ -174,10 +184,10 @@ ProjectContext withWorkingSummary(
 ProjectContext withNotedSummary(ProjectContext context, QString summary, const ProjectNotes& told)
 {
     summary = summary.simplified();
-    for (const QString& copy : {told.said, told.decided}) summary.remove(copy.trimmed());
+    for (const QString& copy : {told.wished, told.said, told.decided})
+        summary.remove(copy.trimmed()); // is kept beside it
     context[notedKey] = "true";
-    context[summaryKey] =
-        withUnread(summary.simplified(), summaryIn(context), told.summary.trimmed());
+    context[summaryKey] = withUnread(joined({summary}), summaryIn(context), told.summary.trimmed());
     return normalizedContext(context);
 }
 

@@ -25,6 +25,7 @@ ProjectContext withoutWelcome(ProjectContext context);
 // What is told of the work so far, in this order. The summary is cut for what was decided, though
 // not by more than half.
 struct ProjectNotes {
+    QString wished; // from the beginning
     QString said; // in talks without a summary
     QString summary;
     QString decided;

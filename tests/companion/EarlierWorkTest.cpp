@@ -467,7 +467,7 @@ TEST_F(EarlierWorkTest, StaysAsItWasForWhoWantedSomethingNew)
         stage->runUntil([&] { return stage->status() == GeminiLiveSessionStatus::Disconnected; }));
     EXPECT_FALSE(workingSummary(*companion().memory().atWork.project()).isEmpty());
     EXPECT_EQ(workingSummary(*stage->projects().project(dinner.projectID)),
-        "Said by the user and not summed up yet: Hello / Let us plan a dinner ("
+        "Said by the user and not summed up yet: Hello / Let us plan a dinner / No, a new one ("
             + stage->clock.now().toLocalTime().date().toString(Qt::ISODate) + ") — Buy candles");
 }
 

@@ -146,6 +146,7 @@ TEST_F(ProjectNotesTest, OfWhatWasWantedFromTheBeginningOutliveAllDecisions)
         for (const char letter : {'a', 'b', 'c', 'd'})
             summary.decisions += QString::number(number) + QString(200, letter);
         sumUp();
+        EXPECT_THAT(told(party), testing::StartsWith("Wanted from the beginning: "));
         EXPECT_THAT(told(party), HasSubstr("No nuts"));
     }
 }
@@ -163,7 +164,24 @@ TEST_F(ProjectNotesTest, HaveWhatIsSaidOfAPlanOnTheWay)
     stage->projects().selectProject(party.projectID, party.sessionID);
     for (int number = 0; number < 7; ++number) write("Question " + QString::number(number));
     EXPECT_THAT(told(party), HasSubstr("the butcher gives 20 %"));
-    EXPECT_THAT(told(party), Not(HasSubstr("Back to the website")));
+}
+
+TEST_F(ProjectNotesTest, OfANewPlanComeFromTheTalkInWhichItWasDrawnUp)
+{
+    const auto garden = known("Garden", "Dig Plant");
+    resume(garden);
+    talk({"Plan a trip to Norway"});
+    havePlanned("A trip", newPlan("Norway", "Book Fly"), PlanPurpose::New);
+    talk({"The beds are built"});
+    letAnswerIn();
+    const auto norway = *companion().memory().atWork.selection();
+    ASSERT_EQ(titleAtWork(), "Norway");
+    talk({"In June"});
+    summary = {.nextSteps = {"Book a cabin"}};
+    sumUp();
+    EXPECT_THAT(told(norway), HasSubstr("Book a cabin"));
+    for (const char* note : {"The beds are built", "Hire the band"})
+        EXPECT_THAT(told(garden), HasSubstr(note));
 }
 
 TEST_F(ProjectNotesTest, BeginWithAPlanThatHasNoNameYet)
