@@ -369,6 +369,7 @@ void SessionRecorder::recordPart(std::size_t at, const GeminiLiveSessionHistoryE
     const auto summary = isSummedUp || m_parts.size() == 1 ? entry.summary : std::nullopt;
     const bool hasBeenRead = entry.summary && entry.summary->isWritten();
     QString words;
+    // What was said in a new project has led away, or is summed up with a later part.
     if (hasBeenRead && !isSummedUp && part.isNew)
         words = requestBefore(part.arrivalLineID, entry.transcriptEntries);
     else if (!hasBeenRead || !isSummedUp)
