@@ -90,11 +90,10 @@ const std::pair<const char*, Answer> routes[] = {
             const Json& session = member(body, "session");
             const QString id = idIn(project);
             account.putAll(planOf(id), member(body, "plan_items"));
-            account.putAll(messagesOf(idIn(session)), member(body, "messages"));
             return {{"project", account.put("projects", project)},
                 {"session", account.put(sessionsOf(id), session)},
                 {"plan_items", account.list(planOf(id))},
-                {"messages", account.list(messagesOf(idIn(session)))}};
+                {"messages", account.putAll(messagesOf(idIn(session)), member(body, "messages"))}};
         }},
     {"projects/update",
         [](const Account& account, const Json& body) -> Json {

@@ -65,7 +65,9 @@ TEST_F(ServiceStorageTest, KeepsAProjectWithAllThatBelongsToIt)
     run.endedAt = morning.addSecs(60);
     post(StorageRoutes::projectLiveRunsEnd, {run});
     // The program sends a project again before most changes, without its messages.
-    post(StorageRoutes::projectsCreate, {project, session, plan, {}});
+    const HttpReply again =
+        ask("projects/create", toJson(ProjectCreateRequest{project, session, plan, {}}));
+    EXPECT_EQ(parseJson(again.body)["messages"], Json::array());
     EXPECT_EQ(
         post(StorageRoutes::projectMessagesList, {session.id}).messages, std::vector{message});
     post(StorageRoutes::projectPlanUpdate, {project.id, {plan[1]}});
