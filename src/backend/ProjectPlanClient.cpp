@@ -144,10 +144,11 @@ HttpRequest ProjectPlanClient::makeRequest(
     if (!accessToken)
         throw ProjectPlanClientError(localized("Sign in again to create a project plan."),
             {.statusCode = 401, .serverErrorCode = "supabase_access_token_required"});
-    const auto goalText = normalizedSingleLineText(goal.goal, 1200);
+    const auto goalText = normalizedSingleLineText(goal.goal, ProjectPlanGoal::readLength);
     if (!goalText)
         throw ProjectPlanClientError(localized("Describe what you want to build or achieve."));
-    const QString background = normalizedMultiLineText(goal.background, 1200);
+    const QString background =
+        normalizedMultiLineText(goal.background, ProjectPlanGoal::readLength);
     if (background.isEmpty())
         throw ProjectPlanClientError(localized("Describe your starting point."));
 

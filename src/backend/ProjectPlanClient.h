@@ -29,6 +29,8 @@ inline constexpr auto namesOf<ProjectPlanPhase> = std::to_array<Name<ProjectPlan
 
 // What a plan is asked with.
 struct ProjectPlanGoal {
+    static constexpr qsizetype readLength = 1200; // in characters; the planner reads no more
+
     QString goal;
     QString background; // the user's starting point
     QString constraints;

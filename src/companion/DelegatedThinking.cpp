@@ -58,7 +58,9 @@ void DelegatedThinking::handleDeepThinkingRequest(const GeminiLiveDeepThinkingRe
     cancelLiveDelegatedDeepThinkingTask();
     if (asked.planTitle) m_projects.goToPlan(*asked.planTitle);
     Request request{asked, m_services.memory.atWork.place(), deepThinkingBackgroundText(asked)};
-    request.place.notes = {}; // it reads their beginning at most
+    const bool isNoteTold =
+        firstCharacters(request.contextText, ProjectPlanGoal::readLength).contains(m_lastNote);
+    request.place.notes = {.summary = isNoteTold ? m_lastNote : QString()};
     m_request = asked;
     m_services.bar.showDeepThinkingProgress(progressKind(request), Phase::Understanding);
     m_job.start([this, request](std::stop_token stop) { return run(request, stop); });
@@ -146,6 +148,14 @@ QString DelegatedThinking::deepThinkingBackgroundText(
                   "primary deep-thinking request.");
 }
 
+CompanionProjects::Landing DelegatedThinking::applyTurn(
+    const Request& request, const CompanionProjects::Turn& turn)
+{
+    if (turn.contextPatch && turn.contextPatch->summaryText)
+        m_lastNote = turn.contextPatch->summaryText->simplified();
+    return m_projects.applyTurn(request.place, turn);
+}
+
 DelegatedThinking::Summary DelegatedThinking::apply(
     const ProjectPlanAnswer& result, const Request& request)
 {
@@ -153,7 +163,7 @@ DelegatedThinking::Summary DelegatedThinking::apply(
     const bool hasDetail = !result.detailText.trimmed().isEmpty();
     const QString whole = (hasAnswer ? result.answerText : result.detailText).trimmed();
     const QString answer = firstCharacters(whole, 900);
-    m_projects.applyTurn(request.place,
+    applyTurn(request,
         {request.questionText, answer,
             deepThinkingAnswerContextPatch(result.contextPatch, answer, result.verification)});
     const auto detail = readableDetailText(detailBeyond(whole, result), result.verification);
@@ -177,7 +187,7 @@ DelegatedThinking::Summary DelegatedThinking::apply(
     const ProjectPlanWorkingPlan& result, const Request& request)
 {
     auto plan = result.planPatch;
-    const auto landing = m_projects.applyTurn(request.place,
+    const auto landing = applyTurn(request,
         {.question = request.questionText,
             .answer = localizedFormat(
                 "Created a detailed plan with %d steps.", {QString::number(plan.steps.size())}),

@@ -14,24 +14,22 @@ namespace {
 constexpr int linesOfBeginning = 3; // of the user
 constexpr qint64 endOfTalk = std::numeric_limits<qint64>::max(); // as the id of a line
 
-// How many lines, from the first id up to the end
-std::ptrdiff_t saidByUser(
-    const std::vector<GeminiLiveTranscriptEntry>& lines, qint64 first, qint64 end = endOfTalk)
+// From the first id up to the end
+QStringList saidByUser(
+    const std::vector<GeminiLiveTranscriptEntry>& lines, qint64 first = 0, qint64 end = endOfTalk)
 {
-    return std::ranges::count_if(lines, [&](const GeminiLiveTranscriptEntry& line) {
-        return line.speaker == GeminiLiveTranscriptSpeaker::User && line.id >= first
-            && line.id < end;
-    });
+    QStringList words;
+    for (const GeminiLiveTranscriptEntry& line : lines)
+        if (line.speaker == GeminiLiveTranscriptSpeaker::User && line.id >= first && line.id < end)
+            words += line.text;
+    return words;
 }
 
 // What the user said last before a line. It led there, and often tells most.
 QString requestBefore(qint64 lineID, const std::vector<GeminiLiveTranscriptEntry>& lines)
 {
-    QString request;
-    for (const GeminiLiveTranscriptEntry& line : lines)
-        if (line.speaker == GeminiLiveTranscriptSpeaker::User && line.id < lineID)
-            request = line.text;
-    return request;
+    const QStringList said = saidByUser(lines, 0, lineID);
+    return said.value(said.size() - 1);
 }
 
 QuillfernProjectMessage transcriptMessage(const GeminiLiveTranscriptEntry& line)
@@ -125,7 +123,7 @@ bool SessionRecorder::goOnInProjectAtWork()
 bool SessionRecorder::hasHardlyBegun(qint64 firstLineID) const
 {
     const auto lines = m_services.session.state().fullSessionTranscript().entries();
-    return saidByUser(lines, firstLineID) <= linesOfBeginning;
+    return saidByUser(lines, firstLineID).size() <= linesOfBeginning;
 }
 
 std::vector<QuillfernProjectSelection> SessionRecorder::placesOfSession() const
@@ -266,19 +264,19 @@ void SessionRecorder::draftTranscript(QDateTime now)
     m_draft->transcriptEntries = m_services.session.state().fullSessionTranscript().entries();
     const auto& lines = m_draft->transcriptEntries;
     // A greeting alone is no talk.
-    if (!std::ranges::count(
-            lines, GeminiLiveTranscriptSpeaker::User, &GeminiLiveTranscriptEntry::speaker))
-        return;
+    if (saidByUser(lines).isEmpty()) return;
     std::map<QUuid, QuillfernProject> projects;
     for (std::size_t at = 0; at < m_parts.size(); ++at) {
         const auto& place = m_parts[at].place;
+        const auto known = m_services.memory.projects.project(place.projectID);
+        if (!known) continue;
         if (const QString words = wordsToKeep(at, lines); !words.isEmpty()) {
-            const auto known = m_services.memory.projects.project(place.projectID);
             auto& project = projects.try_emplace(place.projectID, *known).first->second;
             project.context = withUnsummedWords(project.context, words, now.toLocalTime().date());
         }
         auto messages = transcriptOfPart(at, lines);
-        if (!complete(m_parts[at], messages, m_draft->startedAt)) continue;
+        if (messages.empty()) continue;
+        complete(m_parts[at], messages, m_draft->startedAt);
         // The same each time, so that only new lines are written. They get their numbers when they
         // are sent.
         for (qint64 number = 0; QuillfernProjectMessage & message : messages) {
@@ -331,16 +329,12 @@ QString SessionRecorder::wordsToKeep(
     std::size_t at, const std::vector<GeminiLiveTranscriptEntry>& lines) const
 {
     const QuillfernProjectStore& projects = m_services.memory.projects;
-    const auto project = projects.project(m_parts[at].place.projectID);
-    if (!project) return {};
+    const QuillfernProject project = *projects.project(m_parts[at].place.projectID);
     QStringList words{requestBefore(m_parts[at].firstLineID, lines)};
     words.removeAll(QString());
-    for (const GeminiLiveTranscriptEntry& line : lines)
-        if (line.speaker == GeminiLiveTranscriptSpeaker::User && line.id >= m_parts[at].firstLineID
-            && line.id < endOfPart(at))
-            words += line.text;
-    const bool isBegun = project->title != defaultProjectTitle()
-        || !projects.planItemsForProject(project->id).empty();
+    words += saidByUser(lines, m_parts[at].firstLineID, endOfPart(at));
+    const bool isBegun =
+        project.title != defaultProjectTitle() || !projects.planItemsForProject(project.id).empty();
     return isBegun || words.size() > linesOfBeginning ? words.join(" / ") : QString();
 }
 
@@ -353,7 +347,7 @@ bool SessionRecorder::isSummedUpIn(
         if (m_parts[each].place.projectID != m_parts[at].place.projectID) continue;
         if (each > at) return false; // it came back
         isNew |= m_parts[each].isNew;
-        saidThere += saidByUser(lines, m_parts[each].arrivalLineID, endOfPart(each));
+        saidThere += saidByUser(lines, m_parts[each].arrivalLineID, endOfPart(each)).size();
     }
     if (!isNew) return saidThere > 2;
     return at + 1 == m_parts.size() || saidThere > 1; // one thing is the request that led away
@@ -363,6 +357,8 @@ void SessionRecorder::recordPart(std::size_t at, const GeminiLiveSessionHistoryE
 {
     const Part& part = m_parts[at];
     const auto [projectID, sessionID] = part.place;
+    QuillfernProjectStore& projects = m_services.memory.projects;
+    if (!projects.project(projectID)) return;
     const QDateTime time = part.endedAt.value_or(entry.endedAt);
     const bool isSummedUp = isSummedUpIn(at, entry.transcriptEntries);
     // What was decided in a talk that was nowhere else belongs there, however short it was.
@@ -377,8 +373,8 @@ void SessionRecorder::recordPart(std::size_t at, const GeminiLiveSessionHistoryE
 
     auto messages = transcriptOfPart(at, entry.transcriptEntries);
     if (summary) messages.push_back(summaryMessage(*summary, entry.endReason));
-    if (!complete(part, messages, time) && words.isEmpty()) return;
-    QuillfernProjectStore& projects = m_services.memory.projects;
+    if (messages.empty() && words.isEmpty()) return;
+    complete(part, messages, time);
     projects.addMessages(messages);
     projects.updateProject(projectID, [&](QuillfernProject& project) {
         project.context = withoutWelcome(project.context);
@@ -386,9 +382,9 @@ void SessionRecorder::recordPart(std::size_t at, const GeminiLiveSessionHistoryE
         const QDate day = time.toLocalTime().date();
         if (!words.isEmpty()) project.context = withUnsummedWords(project.context, words, day);
         if (!hasBeenRead || !summary) return;
-        if (isSummedUp)
-            project.context =
-                withWorkingSummary(project.context, summary->memoryText(day), part.read);
+        const QString text = summary->memoryText(day);
+        project.context = isSummedUp ? withWorkingSummary(project.context, text, part.read)
+                                     : withNotedSummary(project.context, text, {});
         project.context = withDecisions(project.context, summary->decisions, day);
     });
     projects.recordSessionActivity(projectID, sessionID, time);
@@ -396,14 +392,11 @@ void SessionRecorder::recordPart(std::size_t at, const GeminiLiveSessionHistoryE
     m_services.storage.syncProjectMessages(projectID, sessionID, messages); // and the project
 }
 
-bool SessionRecorder::complete(
+void SessionRecorder::complete(
     const Part& part, std::vector<QuillfernProjectMessage>& messages, QDateTime time) const
 {
-    const QuillfernProjectStore& projects = m_services.memory.projects;
-    if (messages.empty() || !projects.project(part.place.projectID)) return false;
-    projects.completeMessages(messages, part.place, time);
+    m_services.memory.projects.completeMessages(messages, part.place, time);
     for (QuillfernProjectMessage& message : messages) message.liveRunID = part.runID;
-    return true;
 }
 
 void SessionRecorder::deleteSessionHistoryEntry(QUuid id)

@@ -77,11 +77,10 @@ private:
     // name only where it is more than a greeting.
     QString wordsToKeep(std::size_t at, const std::vector<GeminiLiveTranscriptEntry>& lines) const;
     // The summary goes to each project once, and to none that was only touched. Where something was
-    // noted before, it takes more than two things that were said.
+    // noted before, it takes more than two things that were said; else it stands in front of that.
     bool isSummedUpIn(std::size_t at, const std::vector<GeminiLiveTranscriptEntry>& lines) const;
     void recordPart(std::size_t at, const GeminiLiveSessionHistoryEntry& entry);
-    // False when there is nothing to keep of them.
-    bool complete(
+    void complete(
         const Part& part, std::vector<QuillfernProjectMessage>& messages, QDateTime time) const;
     void saveDraft();
     void draftTranscript(QDateTime now);

@@ -16,6 +16,9 @@ const QString notedKey = "noted_since_summary"; // the working summary was
 const QString decisionsKey = "decisions"; // one a line after its day, the newest first
 const QString wishesKey = "wishes"; // in the same form
 
+// Most is told to whoever sums up next, and to nobody else.
+constexpr qsizetype unsummedLength = 6000;
+
 const char welcome[] =
     "Onboarding first-project mode: freeform.\n\n"
     "Opening: Welcome to your first project with Quillfern. Ask what the user would like to work "
@@ -59,7 +62,7 @@ QString withUnread(QString text, const QString& known, const QString& told)
     if (!known.contains(told)) return joined({text, known}); // it has changed since
     const qsizetype begin = known.indexOf(told);
     QString rest = known.mid(begin + told.size());
-    if (!rest.isEmpty()) {
+    if (!rest.isEmpty() && !rest.startsWith(" —")) {
         static const QRegularExpression lastSentence("((?![.;—] ).)*$");
         const QString half = told.mid(told.indexOf(lastSentence));
         if (text.endsWith(told)) text.chop(half.size());
@@ -143,7 +146,8 @@ ProjectNotes projectNotes(const QuillfernProject& project, qsizetype length)
         });
         return listed("Decided before (where two disagree, the newer one holds): ", earlier);
     };
-    ProjectNotes notes{.wished = listed("Wanted from the beginning: ", wishes),
+    ProjectNotes notes{
+        .wished = listed("Wanted from the beginning, unless changed since: ", wishes),
         .summary = summary,
         .decided = decidedBeside(summary)};
     qsizetype room = length - sizeOf(notes.wished);
@@ -199,9 +203,8 @@ QString unsummedWords(const QuillfernProject& project)
 ProjectContext withUnsummedWords(ProjectContext context, const QString& words, const QDate& day)
 {
     QString& said = context[unsummedKey];
-    constexpr qsizetype room = 1900; // of 2000, which a value may have
-    said = lastCharacters((said + ' ' + words).simplified(), room) + " ("
-        + day.toString(Qt::ISODate) + ")";
+    const QString date = " (" + day.toString(Qt::ISODate) + ")";
+    said = lastCharacters((said + ' ' + words).simplified(), unsummedLength - date.size()) + date;
     return normalizedContext(context);
 }
 
@@ -228,6 +231,8 @@ ProjectContext normalizedContext(const ProjectContext& context)
     ProjectContext normalized = normalizedMetadata(context);
     if (const auto text = valueOf(context, instructionsKey))
         normalized[instructionsKey] = firstCharacters(*text, SessionInstructions::maximumLength);
+    if (const auto words = valueOf(context, unsummedKey))
+        normalized[unsummedKey] = firstCharacters(*words, unsummedLength);
     return normalized;
 }
 

@@ -98,6 +98,7 @@ TEST_F(ProjectNotesTest, OutliveATalkThatOnlyTouchesThem)
     const struct {
         const char* name;
         std::function<void()> talk;
+        bool isNoted = false;
     } talks[] = {
         {"a tick on the way",
             [&] {
@@ -109,7 +110,8 @@ TEST_F(ProjectNotesTest, OutliveATalkThatOnlyTouchesThem)
             [&] {
                 resume(party);
                 talk({"Hello", "Let us go on with the party"});
-            }},
+            },
+            true},
     };
     for (const auto& each : talks) {
         SCOPED_TRACE(each.name);
@@ -118,8 +120,75 @@ TEST_F(ProjectNotesTest, OutliveATalkThatOnlyTouchesThem)
         sumUp();
         for (const char* note : {"Hire the band", "No room yet", "Tom brings drums"})
             EXPECT_THAT(told(party), HasSubstr(note));
-        EXPECT_THAT(told(party), Not(HasSubstr("Publish the website")));
+        EXPECT_EQ(told(party).find("Publish the website") != std::string::npos, each.isNoted);
     }
+}
+
+TEST_F(ProjectNotesTest, BeginWithWhatWasAgreedLastInAShortTalk)
+{
+    const auto party = known("Party");
+    for (const char* step : {"Order the cake", "Pay the baker"}) {
+        resume(party);
+        talk({"The band is hired"});
+        summary = {.nextSteps = {step}};
+        sumUp();
+    }
+    EXPECT_THAT(
+        told(party), testing::ContainsRegex("Pay the baker.*Order the cake.*Hire the band"));
+}
+
+TEST_F(ProjectNotesTest, HaveOneNoteOfThePlannersWhoReadTheLastOne)
+{
+    const auto party = known("Party", "Wine Cook");
+    resume(party);
+    const auto change = [&](const QString& question, const QString& background = {}) {
+        havePlanned(Json{{"question", toJson(question)}, {"background", toJson(background)},
+                        {"planAction", "modify"}},
+            newPlan("Party", "Wine Cook"));
+        letAnswerIn();
+        stage->run(3s);
+    };
+    change("It is on Thursday. We sing");
+    change("It is on Friday. We dance");
+    for (const char* note : {"Friday. We dance", "Hire the band", "No room yet"})
+        EXPECT_THAT(told(party), HasSubstr(note));
+    for (const char* note : {"Thursday", "We sing"}) EXPECT_THAT(told(party), Not(HasSubstr(note)));
+    change("Ann comes", QString("We sing at nine. ").repeated(80));
+    EXPECT_THAT(told(party), HasSubstr("Friday. We dance")) << "which this one wasn't told";
+}
+
+TEST_F(ProjectNotesTest, HaveAllThatWasSaidForWhoeverSumsUpNext)
+{
+    const auto party = add("Party", "Wine Cook");
+    resume(party);
+    talk({"At most three hundred euros"});
+    for (int line = 0; line < 9; ++line) talk({QString("And the garland ").repeated(30)});
+    companion().stopSession();
+    EXPECT_LE(told(party).size(), 2000);
+    runTask([&](std::stop_token stop) { return companion().finish(stop); });
+    startProgram();
+    resume(party);
+    talk({"Hello"});
+    sumUp();
+    const auto asked = std::ranges::find(
+        gate.requests, "quillfern-api/working-session-summary", &ServiceGate::Request::route);
+    ASSERT_NE(asked, gate.requests.end());
+    EXPECT_TRUE(asked->body.contains("three hundred euros"));
+}
+
+TEST_F(ProjectNotesTest, OfADeletedProjectAreNotKept)
+{
+    resume(add("Website", "Draft Publish"));
+    const auto party = add("Party", "Wine Cook");
+    talk({"Is it blue?", "Now the party"});
+    show("Party", "Wine Cook");
+    talk({"Back to the website"});
+    show("Website", "Draft Publish");
+    companion().projects().deleteProject(party.projectID);
+    summary = {.nextSteps = {"Publish it"}};
+    sumUp();
+    for (const auto& message : stage->projects().messages())
+        EXPECT_FALSE(message.id.isNull()) << message.text.toStdString();
 }
 
 TEST_F(ProjectNotesTest, OutliveAPlanThatIsDrawnUpThere)
@@ -146,7 +215,8 @@ TEST_F(ProjectNotesTest, OfWhatWasWantedFromTheBeginningOutliveAllDecisions)
         for (const char letter : {'a', 'b', 'c', 'd'})
             summary.decisions += QString::number(number) + QString(200, letter);
         sumUp();
-        EXPECT_THAT(told(party), testing::StartsWith("Wanted from the beginning: "));
+        EXPECT_THAT(
+            told(party), testing::StartsWith("Wanted from the beginning, unless changed since: "));
         EXPECT_THAT(told(party), HasSubstr("No nuts"));
     }
 }
@@ -225,6 +295,7 @@ protected:
         m_random.seed(seed);
         companion().projects().deleteAllProjects();
         m_known.clear();
+        m_askedOfPlanners.clear();
         m_count = 0;
         m_places.clear();
         for (const char* title : {"Party", "Website", "Garden"})
@@ -270,8 +341,10 @@ private:
     void havePlanLookedAt()
     {
         const auto& plan = companion().memory().atWork.plan();
-        havePlanned(
-            sentence(), {.titleText = plan->titleText, .steps = plan->tasks}, PlanPurpose::Change);
+        // Each keeps what it was told of the last one.
+        m_askedOfPlanners = (sentence() + ". " + m_askedOfPlanners).trimmed();
+        havePlanned(m_askedOfPlanners, {.titleText = plan->titleText, .steps = plan->tasks},
+            PlanPurpose::Change);
         letAnswerIn();
         stage->run(3s); // or the next one comes too soon
     }
@@ -334,6 +407,7 @@ private:
     std::mt19937 m_random;
     int m_count = 0;
     QString m_next;
+    QString m_askedOfPlanners;
     std::vector<QuillfernProjectSelection> m_places;
     std::map<QUuid, std::set<QString>> m_known;
 };
