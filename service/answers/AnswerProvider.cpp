@@ -52,7 +52,7 @@ Json geminiBody(const ProviderQuestion& question)
     Json body{{"systemInstruction",
                   {{"parts", Json::array({{{"text", toJson(question.instructions)}}})}}},
         {"contents", Json::array({{{"role", "user"}, {"parts", parts}}})},
-        {"generationConfig", config}};
+        {"generationConfig", config}, {"store", false}};
     if (question.searchesWeb) {
         body["tools"] = Json::array({{{"googleSearch", Json::object()}}});
         // Beside a schema it doesn't search otherwise.

@@ -56,7 +56,7 @@ Json directBody(const GeminiScreenAnalysisRequest& request, const ScreenQuestion
     const Json image = {{"inline_data", toJson(request.image)}};
     const Json text = {{"text", toJson(directPrompt(request.prompt, question))}};
     const Json format = {{"mimeType", "APPLICATION_JSON"}, {"schema", parseJson(answerSchema)}};
-    return {{"contents", Json::array({{{"parts", Json::array({image, text})}}})},
+    return {{"store", false}, {"contents", Json::array({{{"parts", Json::array({image, text})}}})},
         {"generationConfig",
             {{"temperature", 0.2},
                 {"thinkingConfig", {{"thinkingLevel", toJson(request.thinkingLevel)}}},

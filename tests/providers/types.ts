@@ -36,6 +36,7 @@ interface Content {
 export type GeminiLive = Sent<LiveClientMessage>;
 export type GeminiToken = Sent<CreateAuthTokenConfig>;
 export type GeminiQuestion = Sent<{
+    store: Extract<GenerateContentConfig["store"], false>; // or Google keeps the question
     contents: Content[];
     systemInstruction?: Content;
     tools?: Tool[];
