@@ -103,7 +103,7 @@ std::optional<QString> PlanText::grant(const Wish& wish)
     if (wish.kind == UndoChange)
         return openCount() == std::ssize(tasks)
             ? "That stays as it is."
-            : "That stays as it is. Say \"Untick the last step\" to open the last one again.";
+            : "That stays as it is. Say \"Go back a step\" to open the last one again.";
     if (wish.kind == AddStep) return add(wish.subject);
     if (wish.kind == StartOver) return startOver();
     if (!current()) return "All steps are done. " + Wish::askingForGoal;
@@ -193,7 +193,8 @@ QString PlanText::reopen(const QString& place)
 QString PlanText::startOver()
 {
     if (openCount() == std::ssize(tasks)) return nextText();
-    if (current()) return "This plan isn't finished yet. Say \"Undo\" to open its last step again.";
+    if (current())
+        return "This plan isn't finished. Say \"Go back a step\" to open the last one again.";
     for (Task& task : tasks) task.status = "pending";
     begin(current());
     return "Let us begin anew. " + nextText();
@@ -226,10 +227,10 @@ QString PlanText::split(const QString& place)
 
 QString PlanText::add(const QString& step)
 {
-    if (step.isEmpty()) return "Name the step, too: \"Add a step: ask a friend\".";
+    if (step.isEmpty()) return "Name the step, too: \"Add a step to call a friend\".";
     if (openCount() >= mostSteps) return "Nine steps are open already. Finish one first.";
     append(capitalized(step), {});
-    const QString answer = "I added " + quotedAtEnd(tasks.back().label);
+    const QString answer = "I added \"" + tasks.back().label + "\" to " + quotedAtEnd(title);
     // The end of a long plan isn't seen: there the new step comes next.
     if (std::ssize(tasks) > mostSteps && current() != &tasks.back())
         std::rotate(tasks.begin() + (current() - tasks.data()) + 1, tasks.end() - 1, tasks.end());

@@ -621,8 +621,10 @@ bool isUndoOfChange(const QStringList& answersBefore)
         "^(?:One moment, I am|I added|I removed|The steps are smaller)|(?:is|are) gone\\.$");
     static const QRegularExpression closing("^(?:Well done|Skipped)");
     int takenBack = 0;
+    QString later;
     for (const QString& answer : answersBefore | std::views::reverse) {
         if (answer.contains(change)) return true;
+        if (answer == std::exchange(later, answer)) continue; // it was said again
         if (answer.startsWith("I took that back")) ++takenBack;
         if (answer.contains(closing) && --takenBack < 0) return false;
     }
@@ -717,8 +719,9 @@ Wish Wish::in(const QString& said, const QStringList& answersBefore)
         QRegularExpression::CaseInsensitiveOption);
     if (wish.kind == Plan && wish.subject.contains(anything)) wish.subject.clear();
     // Nor does "Add an extra step"
-    static const Wording nameless("(extra|further|other|different|better|final|missing|quick|next|"
-                                  "last|first|second|third|{smaller})");
+    static const Wording nameless(
+        "(extra|additional|further|other|different|separate|similar|better|important|longer|bigger|"
+        "final|missing|quick|next|last|first|second|third|{smaller}|{too big})");
     if (wish.kind == AddStep && nameless.subjectIn(PlainWords(wish.subject))) wish.subject.clear();
     return wish;
 }

@@ -15,7 +15,7 @@ constexpr qsizetype longestCardTitle = 48; // characters
 
 // The answers to "wait a minute" and "no, the second one": what was said before them still stands.
 const QString allRight = "All right.";
-const QString nothingHasChanged = "All right, but nothing has changed.";
+const QString everythingStays = "All right, but everything stays as it is.";
 
 // Who answers a question with "hello" is asked again.
 QString questionAgain(const QString& before)
@@ -155,7 +155,7 @@ std::optional<LiveTurn> LiveModel::answer(const QString& text)
     else
         for (const MessageRule& rule : messageRules)
             if (!turn && text.contains(anyCase(rule.words))) turn = rule.turn(*this, text);
-    if (turn && turn->speech != allRight && turn->speech != nothingHasChanged)
+    if (turn && turn->speech != allRight && turn->speech != everythingStays)
         m_speeches += turn->speech;
     return turn;
 }
@@ -573,7 +573,7 @@ QString LiveModel::answerToDenial(const QString& text) const
     const bool isCorrection = correction.subjectIn(words)
         && (behind.contains(' ') || text.contains(','))
         && Wish::in(behind).kind != Wish::Kind::Nothing;
-    return isCorrection ? nothingHasChanged : allRight;
+    return isCorrection ? everythingStays : allRight;
 }
 
 const std::vector<LiveModel::MessageRule> LiveModel::messageRules = {

@@ -211,10 +211,11 @@ TEST_F(ConversationTest, AFinishedPlanGetsTheStepThatIsAdded)
     const auto stage = program(gate.signIn("ada@example.org"));
     follow(*stage, {{"buy-bread", "Buy bread", {}, Done}, {"buy-milk", "Buy milk", {}, Active}},
         {{"Done", "Buy bread*, Buy milk*"},
-            {"Add a step: buy milk", "Buy bread*, Buy milk*, Buy milk", "I added \"Buy milk\"."},
+            {"Add a step: buy milk", "Buy bread*, Buy milk*, Buy milk",
+                "I added \"Buy milk\" to \"Plan\"."},
             {"Done", "Buy bread*, Buy milk*, Buy milk*"},
             {"Add a step: buy milk", "Buy bread*, Buy milk*, Buy milk*, Buy milk",
-                "I added \"Buy milk\"."}});
+                "I added \"Buy milk\" to \"Plan\"."}});
 }
 
 TEST_F(ConversationTest, AFinishedPlanIsKnownToTheNextTalk)
@@ -224,7 +225,8 @@ TEST_F(ConversationTest, AFinishedPlanIsKnownToTheNextTalk)
     follow(*stage, {{"buy-bread", "Buy bread", {}, Done}, {"buy-milk", "Buy milk", {}, Skipped}},
         {{"Start over", "Buy bread, Buy milk", "Let us begin anew. Next: Buy bread."}});
     follow(*stage, {{"buy-bread", "Buy bread", {}, Done}, {"buy-milk", "Buy milk", {}, Done}},
-        {{"Add a step: buy eggs", "Buy bread*, Buy milk*, Buy eggs", "I added \"Buy eggs\"."},
+        {{"Add a step: buy eggs", "Buy bread*, Buy milk*, Buy eggs",
+             "I added \"Buy eggs\" to \"Plan\"."},
             {"Done", "Buy bread*, Buy milk*, Buy eggs*"}});
     PlanSteps many;
     for (const char* label : {"A", "B", "C", "D", "E", "F", "G", "H", "I", "J", "K"})
@@ -262,7 +264,7 @@ TEST_F(ConversationTest, WhatIsSaidOfALongPlanIsWhatHappened)
         {{"Done", "Read Dune - part 1*, Read Dune - part 2*"},
             {"Add a step: read Emma - part 1",
                 "Read Dune - part 1*, Read Dune - part 2*, Read Emma - part 1",
-                "I added \"Read Emma - part 1\"."},
+                "I added \"Read Emma - part 1\" to \"Plan\"."},
             {"Done", "Read Dune - part 1*, Read Dune - part 2*, Read Emma - part 1*",
                 "Well done, that was the last step."}});
 }

@@ -212,7 +212,7 @@ TEST_F(AnswersTest, ChangesThePlanWithoutASession)
              {"I haven't done that", "I took that back. Next: Write the post.",
                  "+Choose an idea, Write the post, Share it"},
              {"I haven't done that", "I find nothing", "+Choose an idea, Write the post, Share it"},
-             {"Add a step: ask a friend", "I added \"Ask a friend\".",
+             {"Add a step: ask a friend", "I added \"Ask a friend\" to \"Blog\".",
                  "+Choose an idea, Write the post, Share it, Ask a friend"},
              {"Remove the share step", "I removed \"Share it\".",
                  "+Choose an idea, Write the post, Ask a friend"},
@@ -221,7 +221,7 @@ TEST_F(AnswersTest, ChangesThePlanWithoutASession)
              {"Say that again", "Next: Write the post.",
                  "+Choose an idea, Write the post, Ask a friend"},
              {"Undo", "That stays as it is.", "+Choose an idea, Write the post, Ask a friend"},
-             {"Untick the last step", "I took that back. Next: Choose an idea.",
+             {"Go back a step", "I took that back. Next: Choose an idea.",
                  "Choose an idea, Write the post, Ask a friend"},
              {"I want to write about bread",
                  "If that is your answer, say \"Done\" for the next step. For a new plan, say "

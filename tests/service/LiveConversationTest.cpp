@@ -318,7 +318,7 @@ TEST(LiveModel, ClaimsNoChangeThatWasRefused)
     const LiveTurn first = *model.answer(
         "[quillfern delegated deep thinking result]\nSpeakable answer: It has one step "
         "more.\nSay only that.\nPlan: Pie\n1. Ask dad\n2. Bake\n3. Buy candles");
-    EXPECT_EQ(first.speech, "I added \"Buy candles\".");
+    EXPECT_EQ(first.speech, "I added \"Buy candles\" to \"Pie\".");
     EXPECT_EQ(model.answer("Done")->speech, "Well done. Next: Buy candles.");
 }
 

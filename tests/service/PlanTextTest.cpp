@@ -33,14 +33,14 @@ TEST(PlanText, DoesWhatIsSaidOfThePlan)
              {"undo", ">Buy flour, Make dough, Bake", "I took that back. Next: Buy flour."},
              {"I haven't done that", nullptr, nullptr},
              {"Add a step: ask mum", "+Buy flour, >Make dough, Bake, Ask mum",
-                 "I added \"Ask mum\"."},
-             {"add a step", nullptr, "Name the step, too: \"Add a step: ask a friend\"."},
+                 "I added \"Ask mum\" to \"Pie\"."},
+             {"add a step", nullptr, "Name the step, too: \"Add a step to call a friend\"."},
              {"The plan lacks something. Add a step", nullptr,
-                 "Name the step, too: \"Add a step: ask a friend\"."},
+                 "Name the step, too: \"Add a step to call a friend\"."},
              {"I should probably put that on the list", nullptr,
-                 "Name the step, too: \"Add a step: ask a friend\"."},
+                 "Name the step, too: \"Add a step to call a friend\"."},
              {"put that one on the list, too", nullptr,
-                 "Name the step, too: \"Add a step: ask a friend\"."},
+                 "Name the step, too: \"Add a step to call a friend\"."},
              {"remove the dough step", "+Buy flour, >Bake", "I removed \"Make dough\"."},
              {"remove the last step", "+Buy flour, >Make dough", "I removed \"Bake\"."},
              {"remove the third step", "+Buy flour, >Make dough", "I removed \"Bake\"."},
@@ -71,7 +71,7 @@ TEST(PlanText, DoesWhatIsSaidOfThePlan)
                  "The steps are smaller now. Next: Prepare this: Make dough."},
              {"step 2 is done", "+Buy flour, +Make dough, >Bake", "Well done. Next: Bake."},
              {"start over", nullptr,
-                 "This plan isn't finished yet. Say \"Undo\" to open its last step again."},
+                 "This plan isn't finished. Say \"Go back a step\" to open the last one again."},
              {"how far am I?", nullptr, "1 of 3 steps are behind you. Next: Make dough."},
              {"what's next?", nullptr, "Next: Make dough."},
              {"make a plan for a blog", nullptr, nullptr}}) {
@@ -127,7 +127,7 @@ TEST(PlanText, GoesOnBehindAFinishedPlan)
     PlanText plan{.title = "Pie"};
     for (int number = 1; number <= 9; ++number)
         plan.tasks.push_back({QString::number(number), QString::number(number), {}, "done"});
-    EXPECT_EQ(plan.grant({Wish::Kind::AddStep, "new"}), "I added \"New\".");
+    EXPECT_EQ(plan.grant({Wish::Kind::AddStep, "new"}), "I added \"New\" to \"Pie\".");
     EXPECT_EQ(written(plan), "+1, +2, +3, +4, +5, +6, +7, +8, +9, >New");
 }
 

@@ -6,6 +6,9 @@
 #include "live/values/TodoPlan.h"
 #include "panels/OnboardingStarterSessions.h"
 #include "service/JsonMembers.h"
+#include "service/live/SpeechRecognizer.h"
+#include "support/RunTask.h"
+#include "support/SpokenWords.h"
 #include "support/Wordings.h"
 
 #include <gmock/gmock.h>
@@ -109,20 +112,28 @@ LiveModel modelAfter(const QString& talk)
     return model;
 }
 
-TEST(SuggestedWords, AreAllAmongTheKnownWordings)
+// In quotation marks in what it says
+QStringList proposals()
 {
-    // In quotation marks in what it says, and in the table of its document
     static const QRegularExpression joint("\"\\s*\n\\s*\"");
     static const QRegularExpression quoted("\\\\\"([A-Z][^\"\\\\]+)\\\\\"");
-    static const QRegularExpression row(
-        "^\\| (?!said)([^|]+) \\|", QRegularExpression::MultilineOption);
-    static const QRegularExpression sentenceEnd("; |(?<=\\?) ");
-    QStringList suggested;
+    QStringList texts;
     for (const char* folder : {"answers", "live"})
         for (QDirIterator files(SERVICE "/" + QString(folder), {"*.cpp"}); files.hasNext();)
             for (const auto& match : quoted.globalMatch(textOfFile(files.next()).remove(joint)))
-                suggested += match.captured(1);
-    EXPECT_GT(suggested.size(), 5);
+                texts += match.captured(1);
+    texts.removeDuplicates();
+    EXPECT_GT(texts.size(), 5);
+    return texts;
+}
+
+TEST(SuggestedWords, AreAllAmongTheKnownWordings)
+{
+    // Also in the table of its document
+    static const QRegularExpression row(
+        "^\\| (?!said)([^|]+) \\|", QRegularExpression::MultilineOption);
+    static const QRegularExpression sentenceEnd("; |(?<=\\?) ");
+    QStringList suggested = proposals();
     for (const auto& match : row.globalMatch(textOfFile(SERVICE "/../docs/local-service.md")))
         suggested += match.captured(1).split(sentenceEnd, Qt::SkipEmptyParts);
     EXPECT_GT(suggested.size(), 30);
@@ -132,6 +143,22 @@ TEST(SuggestedWords, AreAllAmongTheKnownWordings)
         if (!wording.wantsNothing()) known += wording.text;
     for (const QString& text : suggested)
         EXPECT_TRUE(known.contains(text, Qt::CaseInsensitive)) << qPrintable(text);
+}
+
+TEST(SuggestedWords, AreUnderstoodWhenTheyAreSpoken)
+{
+    SpeechRecognizer recognizer(LiveModel::phrases());
+    for (const QString& text : proposals()) {
+        int understood = 0;
+        QStringList heard;
+        for (const char* voice : {"awb", "rms", "slt"}) {
+            const auto utterance = recognizer.begin(16000);
+            utterance.hear(spokenWords(text, 16000, voice));
+            heard += runTask([&](std::stop_token stop) { return utterance.words(stop); });
+            understood += deedAfter(heard.last()) == deedAfter(text);
+        }
+        EXPECT_GT(understood, 1) << qPrintable(text + " -> " + heard.join(", "));
+    }
 }
 
 TEST(SuggestedWords, OfAStarterCardBeginItsSession)
@@ -314,12 +341,12 @@ TEST(SuggestedWords, TellWhoNoLongerNeedsAThingThatItsStepStays)
     }
 }
 
-TEST(SuggestedWords, TellWhoCorrectsThemThatNothingHasChanged)
+TEST(SuggestedWords, TellWhoCorrectsThemThatEverythingStays)
 {
     for (const char* words : {"No, I said Lisbon", "no the second one", "No, Lisbon",
              "Sorry, no, not that one", "No, I don't need the second one"}) {
         Session session("Trip\n1. [active current] Book the train");
-        EXPECT_EQ(session.say(words), "All right, but nothing has changed.") << words;
+        EXPECT_EQ(session.say(words), "All right, but everything stays as it is.") << words;
         EXPECT_TRUE(session.calls.isEmpty());
     }
     for (const char* words : {"No problem", "No, wait", "No, not yet", "No thanks"})
@@ -351,6 +378,8 @@ TEST(SuggestedWords, UndoWhatWasDoneLast)
     EXPECT_EQ(talk({"Undo", "Undo"}), "That stays as it is");
     EXPECT_EQ(talk({"Done", "Thanks", "Undo"}), "I took that back");
     EXPECT_EQ(talk({"Done", "Undo", "Undo"}), "That stays as it is");
+    EXPECT_EQ(talk({"Done", "Say that again", "Undo", "Undo"}), "That stays as it is");
+    EXPECT_EQ(talk({"Done", "Undo", "Pardon?", "Done", "Undo"}), "I took that back");
     EXPECT_EQ(talk({"Done", "Done", "Undo", "Undo"}), "I took that back");
     EXPECT_EQ(talk({"Add a step: buy candles", "Undo"}), "That stays as it is") << "at work on it";
 }

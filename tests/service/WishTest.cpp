@@ -84,6 +84,19 @@ TEST(Wish, NamesItsSubjectAsItWasWritten)
     for (const auto& [text, title] : cases) EXPECT_EQ(titleOf(text).toStdString(), title);
 }
 
+TEST(Wish, NamesNoStepByWhatItIsLike)
+{
+    const std::pair<const char*, const char*> cases[] = {{"Add an important step", ""},
+        {"Can you add a longer step?", ""}, {"Add a bigger step", ""}, {"Add a long step", ""},
+        {"Add a similar step", ""}, {"Add a separate step", ""}, {"Add a cake step", "cake"},
+        {"Add a step: buy bigger shoes", "buy bigger shoes"}};
+    for (const auto& [text, step] : cases) {
+        const Wish wish = Wish::in(text);
+        EXPECT_EQ(wish.kind, Wish::Kind::AddStep) << text;
+        EXPECT_EQ(wish.subject.toStdString(), step) << text;
+    }
+}
+
 TEST(Topic, IsWhatSomebodyWantsToMake)
 {
     const std::pair<const char*, const char*> cases[] = {{"I want to set up a blog", "blog"},
