@@ -102,10 +102,12 @@ std::vector<ScreenLine> linesIn(const QByteArray& table)
     static const QRegularExpression word("[[:alpha:]]{3}");
     std::vector<ScreenLine> lines;
     ScreenLine line;
+    qsizetype longest = 0; // word of the line; an icon is read as a short one, and may be tall
     double doubt = 0;
     const auto endLine = [&] {
         if (doubt <= 0 && line.text.contains(word)) lines.push_back(line);
         line = {};
+        longest = 0;
         doubt = 0;
     };
     QList<QByteArray> place;
@@ -114,8 +116,12 @@ std::vector<ScreenLine> linesIn(const QByteArray& table)
         if (fields.size() <= Text || fields[Text].trimmed().isEmpty()) continue;
         const QList<QByteArray> next = fields.mid(Block, Word - Block);
         if (std::exchange(place, next) != next) endLine();
-        line.text += (line.text.isEmpty() ? "" : " ") + QString::fromUtf8(fields[Text]).trimmed();
-        line.height = std::max(line.height, int(fields[Height].toInt() / enlargement));
+        const QString text = QString::fromUtf8(fields[Text]).trimmed();
+        line.text += (line.text.isEmpty() ? "" : " ") + text;
+        if (text.size() > longest) {
+            longest = text.size();
+            line.height = int(fields[Height].toInt() / enlargement);
+        }
         doubt += leastConfidence - fields[Confidence].toDouble();
     }
     endLine();

@@ -13,6 +13,7 @@
 #include <QDir>
 #include <QFile>
 #include <QImage>
+#include <QPainter>
 #include <QScopeGuard>
 #include <QTemporaryDir>
 
@@ -24,14 +25,30 @@ using testing::AllOf, testing::HasSubstr;
 
 const auto English = GeminiResolvedResponseLanguage::English;
 
-QByteArray emptyScreen()
+QByteArray jpegOf(const QImage& image)
 {
-    QImage image(64, 48, QImage::Format_RGB32);
-    image.fill(Qt::white);
     QByteArray jpeg;
     QBuffer buffer(&jpeg);
     image.save(&buffer, "jpeg");
     return jpeg;
+}
+
+QByteArray emptyScreen()
+{
+    QImage image(64, 48, QImage::Format_RGB32);
+    image.fill(Qt::white);
+    return jpegOf(image);
+}
+
+// It is larger than the letters of the heading.
+QByteArray withIconBesideSmallText(const QByteArray& screen)
+{
+    QImage image = QImage::fromData(screen).convertToFormat(QImage::Format_RGB32);
+    QPainter painter(&image);
+    painter.setPen(QPen(Qt::white, 3));
+    painter.drawEllipse(258, 96, 32, 32);
+    painter.end();
+    return jpegOf(image);
 }
 
 class AnswersTest : public SignedInTest {
@@ -171,6 +188,8 @@ TEST_F(AnswersTest, ReadsTheScreen)
         answer("What does this error say?", terminal.readAll()), HasSubstr("command not found"));
     EXPECT_THAT(answer("What's on my screen?", screen),
         AllOf(HasSubstr("not pictures"), HasSubstr("says \"Getting started with")));
+    EXPECT_THAT(answer("What's on my screen?", withIconBesideSmallText(screen)),
+        HasSubstr("says \"Getting started with"));
     EXPECT_THAT(answer("What's on my screen?", emptyScreen()), HasSubstr("nothing on your screen"));
 
     EXPECT_THAT(answer("螢幕上有什麼？", screen), HasSubstr("英文"));
