@@ -53,6 +53,31 @@ test("A long answer after a talk opens at its start, too, and stays there", asyn
     await page.setViewportSize({ width: 1280, height: 720 });
 });
 
+test("What somebody says brings the end of the talk into view, but no answer does", async () => {
+    const entry = (_, id) => ({
+        id, speaker: id % 2 ? "gemini" : "user", speakerDisplayName: "", text: "A word.\n".repeat(9),
+    });
+    const topic = page.locator(".topic");
+    for (const state of ["transcript", "talkBelowAnswer"]) {
+        await show(`?surface=adaptive-bar&state=${state}`);
+        const { screenQuestion, transcript } = await madeUpState();
+        const isEndInView = async (length) => {
+            const entries = Array.from({ length }, entry);
+            await send("adaptiveBar/state", {
+                screenQuestion: { ...screenQuestion, talkBelow: entries },
+                transcript: { ...transcript, entries },
+            });
+            await painted();
+            return topic.evaluate((place) => place.scrollTop + place.clientHeight > place.scrollHeight - 2);
+        };
+        assert.equal(await isEndInView(5), true, state);
+        await topic.evaluate((place) => (place.scrollTop = 100));
+        await painted(); // the page hears of it with the next frame
+        assert.equal(await isEndInView(6), false, state);
+        assert.equal(await isEndInView(7), true, state);
+    }
+});
+
 test("Nothing covers why a start has failed", async () => {
     await show("?surface=adaptive-bar&state=notice");
     const { content, liveStatus } = await madeUpState();

@@ -1,5 +1,5 @@
 import type { FrondState } from "../parts/Marks";
-import type { Activity, BarState, Content, LiveStatus, TextPrompt } from "./state";
+import type { Activity, BarState, Content, LiveStatus, TextPrompt, TranscriptEntry } from "./state";
 
 export const isRunning = ({ status }: LiveStatus) =>
     status === "connecting" || status === "connected";
@@ -45,14 +45,17 @@ export function shownOnTab(state: BarState): Shown {
     }
 }
 
-// Differs when the tab draws something else, not when the same has grown.
+// Differs when the tab draws something else or the user has said more, not when an answer has grown.
 export function subjectOnTab(state: BarState): string {
     const { content, recentExchange, screenQuestion } = state;
     const shown = shownOnTab(state);
+    const lastSaid = (entries: TranscriptEntry[]) =>
+        entries.filter(({ speaker }) => speaker === "user").at(-1)?.id;
     const marks: Partial<Record<Shown, unknown[]>> = {
         card: [content.titleText, content.bodyText, content.copyableText, recentExchange.belowCard[0]?.id],
-        answer: [screenQuestion.preview?.questionText],
+        answer: [screenQuestion.preview?.questionText, lastSaid(screenQuestion.talkBelow)],
         exchange: [recentExchange.userEntry?.id],
+        transcript: [lastSaid(transcriptEntries(state))],
     };
     return JSON.stringify([shown, marks[shown]]);
 }
