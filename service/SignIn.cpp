@@ -102,16 +102,18 @@ ServiceReply SignIn::authorizePage() const
                         "who share it; no mail is sent.")
             + "</p>" + loss + known + "<form method=post><label>"
             + localized(isFirst ? "Your e-mail" : "Another e-mail")
-            + "<input name=email type=email required value=\""
-            + (isFirst ? "me@quillfern.example" : "") + "\"></label><button>"
-            + localized("Continue") + "</button></form>"));
+            + "<input name=email type=email "
+            + (isFirst ? "placeholder=me@quillfern.example></label>"
+                         "<input name=known type=hidden value=me@quillfern.example>"
+                       : "required></label>")
+            + "<button>" + localized("Continue") + "</button></form>"));
 }
 
 ServiceReply SignIn::chooseAccount(const ServiceRequest& request)
 {
     const QUrlQuery form = request.form();
-    QString email = form.queryItemValue("known", QUrl::FullyDecoded);
-    if (email.isEmpty()) email = form.queryItemValue("email", QUrl::FullyDecoded);
+    QString email = form.queryItemValue("email", QUrl::FullyDecoded);
+    if (email.isEmpty()) email = form.queryItemValue("known", QUrl::FullyDecoded);
     email = email.trimmed().toLower();
     QUrl redirect(request.query.queryItemValue("redirect_to", QUrl::FullyDecoded));
     const QString challenge = request.query.queryItemValue("code_challenge", QUrl::FullyDecoded);

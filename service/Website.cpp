@@ -94,7 +94,6 @@ label { display: block; font-size: 14px }
 input, textarea, button { width: 100%; margin: 4px 0 8px; padding: 9px 12px; border: 1px solid var(--line); border-radius: 8px; background: var(--sheet); color: inherit; font: inherit }
 button { border-color: transparent; background: var(--leaf); color: var(--on-leaf); font-weight: 600; cursor: pointer }
 button:hover { filter: brightness(1.1) }
-button[name=known] { border-color: var(--line); background: var(--sheet); color: var(--ink); text-align: left }
 :focus-visible { outline: 2px solid var(--water); outline-offset: 2px }
 </style><title>)";
     return "<!doctype html><html lang=" + preferredWebUILocale() + ">" + head + title

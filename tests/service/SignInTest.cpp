@@ -25,13 +25,14 @@ protected:
         return runTask([&](std::stop_token stop) { return client.send(request, stop); });
     }
     // Picks an account on the sign-in page and gives the code that comes back.
-    QString codeFor(const QString& verifier)
+    QString codeFor(
+        const QString& verifier, const QByteArray& form = "email=Ada%2Btest%40Example.org")
     {
         const QUrl page = SupabaseGoogleOAuthClient::makeAuthorizeURL(QUrl("http://x/auth/v1"),
             QUrl("quillfern://auth/callback?a=b"),
             SupabaseGoogleOAuthClient::makeCodeChallenge(verifier));
-        const HttpReply reply = ask("POST", page.path() + "?" + page.query(QUrl::FullyEncoded),
-            "email=Ada%2Btest%40Example.org");
+        const HttpReply reply =
+            ask("POST", page.path() + "?" + page.query(QUrl::FullyEncoded), form);
         EXPECT_EQ(reply.status, 302);
         EXPECT_TRUE(reply.body.startsWith("quillfern://auth/callback?a=b&code="))
             << reply.body.data();
@@ -71,6 +72,18 @@ TEST_F(SignInTest, CodeServesOnceAndOnlyItsAsker)
         R"([{"saved":true}])");
     EXPECT_EQ(ask("POST", "/rest/v1/rpc/set_app_user_role", "{}", accessToken + "x").status, 401);
     EXPECT_TRUE(ask("GET", "/auth/v1/authorize").body.contains("ada+test@example.org"));
+}
+
+TEST_F(SignInTest, TheFirstPagesAddressIsForWhoTypesNone)
+{
+    const QByteArray page = ask("GET", "/auth/v1/authorize").body;
+    EXPECT_TRUE(page.contains("placeholder=me@quillfern.example>")) << page.data();
+    for (const auto& [typed, email] :
+        {std::pair("", "me@quillfern.example"), {"ada%40example.org", "ada@example.org"}}) {
+        const QString code =
+            codeFor("mine", QByteArray("email=") + typed + "&known=me%40quillfern.example");
+        EXPECT_EQ(parseJson(redeem(code, "mine").body)["user"]["email"], email);
+    }
 }
 
 // A page in a browser may do all the rest.
