@@ -11,8 +11,10 @@ const isTextField = (element) =>
 // Somebody has come by the Tab key.
 window.__quillfernHasKeyboard = () => (isTyping = true);
 
+// Who types has the keyboard already. It may just have gone to a question for a password, and the
+// page passes the focus on to another field before it knows.
 addEventListener("focusin", ({ target }) => {
-    if (isTextField(target)) report((isTyping = true));
+    if (!isTyping && isTextField(target)) report((isTyping = true));
 });
 addEventListener("blur", ({ target }) => {
     if (target === window) isTyping = isCopied = isControlHeld = false;

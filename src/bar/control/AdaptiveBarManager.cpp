@@ -37,6 +37,9 @@ void AdaptiveBarManager::change(const Edit& edit)
     edit(next);
     if (!next.content.isRichCardPinned) m_pinEnd.cancel();
     if (!next.content.deepThinkingProgress) m_progressEnd.cancel();
+    // The small bar's field takes the keyboard as it appears, so it doesn't come back by itself.
+    if (!showsMinimizedTextPromptAffordance(next) && !isCollapsedMinimizedBar(next))
+        next.content.isMinimizedTextPromptVisible = false;
     if (next != state()) state.set(std::move(next));
 }
 

@@ -314,6 +314,24 @@ TEST_F(AdaptiveBarManagerTest, OffersWaysToStart)
     EXPECT_EQ(companion.log.last(), "start");
 }
 
+TEST_F(AdaptiveBarManagerTest, TheSmallBarsFieldDoesNotComeBackByItself)
+{
+    using Edit = std::function<void(AdaptiveBarState&)>;
+    const std::pair<Edit, Edit> cases[] = {{expand, minimize},
+        {[](auto& state) { state.liveControl.liveSessionNotice = {.messageText = "No credit"}; },
+            [](auto& state) { state.liveControl.liveSessionNotice = std::nullopt; }}};
+    bar.change([](AdaptiveBarState& state) { // of the last session
+        state.content.sessionTranscript.lastEntry = {.id = 1, .text = "Hello"};
+    });
+    for (const auto& [cover, uncover] : cases) {
+        bar.toggleMinimizedTextPrompt();
+        ASSERT_TRUE(showsMinimizedTextPrompt(shown()));
+        bar.change(cover);
+        bar.change(uncover);
+        EXPECT_FALSE(showsMinimizedTextPrompt(shown()));
+    }
+}
+
 TEST_F(AdaptiveBarManagerTest, OpensProjectsAndChallenges)
 {
     QStringList panels;

@@ -612,6 +612,20 @@ TEST_F(AdaptiveBarWindowTest, StepsAsideForWhatAnotherProgramPutsInFront)
     EXPECT_TRUE(waitUntil([&] { return card().panelGeometry() == home; }));
 }
 
+TEST_F(AdaptiveBarWindowTest, APasswordStaysOutOfItWhereItMakesRoomForTheQuestionOnEveryDesktop)
+{
+    startSession();
+    clickIntoField();
+    input({"type", "a"});
+    Process question;
+    question.start("xterm",
+        {"-name", "lxsession-logout", "-fullscreen", "-e", "sh", "-c",
+            "cat >>" + written.fileName()});
+    EXPECT_TRUE(waitUntil([this] { return shown().content.mode == AdaptiveBarMode::Minimized; }));
+    EXPECT_TRUE(goesBelow("secret"));
+    EXPECT_EQ(evaluate(card().host(), "document.querySelector('textarea').value"), "a");
+}
+
 TEST_F(AdaptiveBarWindowTest, KeepsTheKeyboardWhenTheInputSourceIsChanged)
 {
     startSession();
