@@ -31,7 +31,7 @@ LiveConversation::LiveConversation(LiveSessionState& state, Clock& clock,
     , m_speech(state, clock,
           {.begun = [this] { beginSpeechWithKey(); },
               .ended = [this] { endSpeechWithKey(); },
-              .sent = [this](const QByteArray& pcm16) { hearSentSpeech(pcm16); }})
+              .sent = [this](const QByteArray& pcm16) { return hearSentSpeech(pcm16); }})
     , m_thinkingIndicator(clock,
           [this] {
               if (!m_voice.isAudible() && m_state.interactionPhase() == Phase::Listening)
@@ -225,11 +225,12 @@ void LiveConversation::beginSpeechWithKey()
     startUserTurnListening();
 }
 
-void LiveConversation::hearSentSpeech(const QByteArray& pcm16)
+bool LiveConversation::hearSentSpeech(const QByteArray& pcm16)
 {
     const int sampleRate = traitsOf(m_state.liveProvider()).microphoneSampleRate;
     const bool isVoice = !m_voice.isAudible() && m_heard.hearSound(pcm16, sampleRate);
     if (isVoice || m_speech.isActivityOpen()) noteSpeech();
+    return isVoice;
 }
 
 void LiveConversation::endSpeechWithKey()

@@ -133,7 +133,7 @@ private:
     void muteMicrophone();
     void noteSpeech();
     void beginSpeechWithKey();
-    void hearSentSpeech(const QByteArray& pcm16);
+    bool hearSentSpeech(const QByteArray& pcm16);
     void endSpeechWithKey();
     void loseMicrophone();
     void yieldToTalkKey();

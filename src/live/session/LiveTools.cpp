@@ -72,6 +72,7 @@ Json LiveTools::take(const ChallengeMilestoneDirective& directive)
         const auto known = m_challenges.record(challenge.id);
         m_challenges.startChallenge(challenge);
         m_display.showChallenge(challenge);
+        m_conversation.noteShownOutput();
         Json answer = challengeStartedResponse(*m_challenges.record(challenge.id));
         if (!known || !isCurrentWork(known->status)) return answer;
         answer["result"] = "ignored";
@@ -88,6 +89,7 @@ Json LiveTools::take(const ChallengeMilestoneDirective& directive)
         *m_challenges.record(m_challenges.activeChallenge()->challengeID);
     if (!ids.isEmpty() && !isNewPlanOnItsWay()) m_display.goBackToChallenge(former);
     m_challenges.updateProgress(update);
+    m_conversation.noteShownOutput();
     const auto& challenge = m_challenges.activeChallenge();
     const auto isNoted = [&](const QString& id) {
         return challenge->completedStepIDs.contains(id)
@@ -138,6 +140,7 @@ Json LiveTools::reported(const QString& toolName,
     std::optional<GeminiLiveDeepThinkingIntent> intent,
     const std::optional<DelegatedWork::Refusal>& refusal, const Json& started) const
 {
+    if (!refusal) m_conversation.noteShownOutput(); // the bar tells of the work
     const Json response = refusal ? toolErrorResponse(refusal->status, refusal->error) : started;
     Json properties = m_clientContext.liveProviderEventProperties(m_state.liveProvider());
     if (m_usage.sessionID()) properties["session_id"] = toJson(*m_usage.sessionID());

@@ -5,6 +5,7 @@ using namespace std::chrono_literals;
 namespace {
 // It takes 25 s until a dead line is noticed.
 constexpr std::chrono::milliseconds longestUnheard = 30s;
+constexpr std::chrono::milliseconds beforeVoice = 2s;
 // In pieces of 20 ms
 constexpr qsizetype longestKeptSpeech = 6000; // with the talk key
 constexpr qsizetype longestKeptStream = 500;
@@ -18,8 +19,18 @@ void OutgoingSpeech::beginConnection(QuillfernLiveClient* client)
 
 void OutgoingSpeech::loseConnection()
 {
-    if (hasConnection()) forgetSentUntil(m_clock.now() - longestUnheard);
+    if (hasConnection()) {
+        forgetSentUntil(m_clock.now() - longestUnheard);
+        if (!isPushToTalk()) forgetSilence();
+    }
     m_line.isLost = true;
+}
+
+// The last of it may be a whisper, which isn't noticed.
+void OutgoingSpeech::forgetSilence()
+{
+    const auto voice = std::ranges::find(m_sent, true, &Piece::isVoice);
+    forgetSentUntil((voice == m_sent.end() ? m_clock.now() : voice->sentAt) - beforeVoice);
 }
 
 void OutgoingSpeech::sendKept()
@@ -73,10 +84,10 @@ void OutgoingSpeech::send(const QByteArray& pcm16)
     if (!m_state.isConnected()) return;
     if (isPushToTalk() && !m_line.isActivityOpen) return; // began on another connection
     forgetSentUntil(m_clock.now() - longestUnheard);
-    m_sent.push_back({pcm16, m_clock.now()});
     m_line.client->sendAudio(pcm16);
     m_state.sentAudioChunkCount.set(m_state.sentAudioChunkCount() + 1);
-    m_actions.sent(pcm16);
+    const bool isVoice = m_actions.sent(pcm16) || m_line.isUtteranceOpen;
+    m_sent.push_back({pcm16, m_clock.now(), isVoice});
 }
 
 // Hands-free, silence counts as well, for a quiet voice might be taken for it. Ten seconds weigh no

@@ -7,14 +7,14 @@
 // The user's speech on its way from the microphone to the provider, and whether it still goes on.
 // What is said while there is no connection waits for the next one: hands-free, the last 10 s.
 // There it comes behind what was sent on the last one since words or an answer came, up to 30 s:
-// nobody may have heard it.
+// nobody may have heard it. Hands-free, that begins shortly before the first voice.
 class OutgoingSpeech {
 public:
     struct Actions {
         // Of speech with the talk key, when the provider has been told.
         std::function<void()> begun;
         std::function<void()> ended;
-        std::function<void(const QByteArray& pcm16)> sent;
+        std::function<bool(const QByteArray& pcm16)> sent; // tells whether it is a voice
     };
     OutgoingSpeech(LiveSessionState& state, Clock& clock, Actions actions)
         : m_state(state)
@@ -60,6 +60,7 @@ private:
     struct Piece {
         QByteArray pcm16;
         QDateTime sentAt;
+        bool isVoice;
     };
 
     bool isPushToTalk() const
@@ -67,6 +68,7 @@ private:
         return m_state.listeningMode() == GeminiLiveListeningMode::PushToTalk;
     }
     bool mustKeep() const { return m_state.isActive() && !hasConnection(); }
+    void forgetSilence();
     void keep(const QByteArray& pcm16);
 
     LiveSessionState& m_state;

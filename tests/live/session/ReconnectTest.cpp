@@ -460,21 +460,33 @@ TEST_F(SessionTest, TheLastTenSecondsOfAReconnectAreHeardUnlessPaused)
 
 TEST_F(SessionTest, WhatNobodyHasHeardIsSaidAgain)
 {
-    const auto say = [this](const char* sound) {
+    const auto say = [this](const QByteArray& sound) {
         run(20ms);
         microphone.listener->onAudioData(sound);
     };
+    const QByteArray one = voice(100ms);
+    companion.takesWork = true;
     const struct {
         const char* name;
         std::function<void()> happen;
         QByteArray heardNext;
-    } cases[] = {{"nothing", [] {}, "one two"}, {"25 seconds", [this] { run(25s); }, "one two"},
+    } cases[] = {{"nothing", [] {}, one + " two"},
+        {"25 seconds", [this] { run(25s); }, one + " two"},
         {"half a minute", [this] { run(30s); }, " two"},
         {"a thought", [this] { model().onModelProgress(GeminiLiveModelProgressKind::ModelTurn); },
-            "one two"},
+            one + " two"},
         {"an answer", [this] { modelSays("Yes?"); }, " two"},
         {"a card", [this] { model().onToolCall(GeminiQuillfernDirective{.titleText = "One"}); },
             " two"},
+        {"work", [this] { model().onToolCall(GeminiLiveDeepThinkingRequest{}); }, " two"},
+        {"work that can't begin",
+            [this] {
+                companion.takesWork = false;
+                model().onToolCall(GeminiLiveDeepThinkingRequest{});
+            },
+            one + " two"},
+        {"a challenge", [this] { model().onToolCall(ChallengeRecord{.title = "One"}); }, " two"},
+        {"a step of it", [this] { model().onToolCall(ChallengeProgressUpdate{}); }, " two"},
         {"its words", [this] { userSays("One"); }, " two"},
         {"its words, while they go on",
             [&] {
@@ -504,7 +516,7 @@ TEST_F(SessionTest, WhatNobodyHasHeardIsSaidAgain)
     for (const auto& [name, happen, heardNext] : cases) {
         SCOPED_TRACE(name);
         goLive();
-        say("one");
+        say(one);
         happen();
         loseConnection();
         say(" two");
@@ -514,6 +526,32 @@ TEST_F(SessionTest, WhatNobodyHasHeardIsSaidAgain)
         loseConnection();
         run(3s);
         EXPECT_EQ(client->sound, "") << "it was heard";
+        session->stop();
+    }
+}
+
+TEST_F(SessionTest, OfSilenceOnlyTheEndIsSaidAgain)
+{
+    const QByteArray aloud = voice(100ms);
+    const struct {
+        const char* name;
+        QByteArray sixthSecond;
+        bool doesProviderNotice;
+        QByteArray heardAgain;
+    } cases[] = {{"silence", "5", false, "8"}, {"a voice", aloud, false, "4" + aloud + "678"},
+        {"a whisper", "5", true, "45678"}};
+    for (const auto& [name, sixthSecond, doesProviderNotice, heardAgain] : cases) {
+        SCOPED_TRACE(name);
+        goLive();
+        for (int second = 0; second < 9; ++second) {
+            if (second == 5 && doesProviderNotice) model().onUtteranceStarted();
+            microphone.listener->onAudioData(
+                second == 5 ? sixthSecond : QByteArray::number(second));
+            run(1s);
+        }
+        loseConnection();
+        run(3s);
+        EXPECT_EQ(client->sound, heardAgain);
         session->stop();
     }
 }
@@ -547,6 +585,7 @@ TEST_F(PushToTalkTest, ASentenceThatAReplacementCutsInTwoIsSaidAsOne)
         session->setMicrophoneMuted(false);
         microphone.listener->onAudioActivityStart();
         microphone.listener->onAudioData("one");
+        run(5s); // somebody who thinks, or whispers
         microphone.listener->onAudioData(" two");
         beforeTheLoss();
         loseConnection();
