@@ -33,6 +33,8 @@ constexpr int piecesNearSound = 500; // so that nobody is heard in two ways with
 // Of our voice, as powers
 constexpr float audible = 1e-5f;
 constexpr float leastRecorded = 0.01f; // as a part of what was sent
+constexpr float leastBesideOthers = 1e-4f; // a film is known from the recording alone
+constexpr float quietestOthers = 0.1f; // as a part of all that is recorded
 
 constexpr int syllablePieces = 8;
 constexpr float usualLoudness = 0.08f;
@@ -74,8 +76,13 @@ float EchoCanceller::clean(std::span<float> captured, std::chrono::microseconds 
     const bool isVoicePlaying = m_voice.echo.mayHaveEcho();
     m_speaker.follow(captured, deviceLatency, isVoicePlaying, isVoiceRecorded());
     const float voice = m_voice.echo.playedPower();
+    const float recorded = m_speaker.echo.playedPower();
+    m_recordedPower = std::lerp(m_recordedPower, recorded, 0.01f);
+    if (!isVoicePlaying) m_othersPower = m_recordedPower;
     if (voice > audible) {
-        const bool isRecorded = m_speaker.echo.playedPower() > leastRecorded * voice;
+        const bool isBesideOthers = m_othersPower > quietestOthers * m_recordedPower;
+        const bool isRecorded =
+            recorded > (isBesideOthers ? leastBesideOthers : leastRecorded) * voice;
         // Where the recording fails, the voice would soon stop itself: so this falls faster.
         m_recordedPart += isRecorded ? 0.02f * (1 - m_recordedPart) : -0.1f * m_recordedPart;
     }

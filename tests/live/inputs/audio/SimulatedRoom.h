@@ -63,6 +63,7 @@ public:
 
         BargeInDetector detector;
         std::optional<double> stop;
+        const auto silence = std::ranges::find_if(answer, std::identity()) - answer.begin();
         constexpr size_t piece = rate / 100;
         const size_t begin = conditions.isFilm ? rate : 0;
         // Our own sound is told when it is sent, a film's while it is played.
@@ -81,7 +82,8 @@ public:
                 std::span(sound).subspan(at, piece), std::chrono::milliseconds(conditions.latency));
             m_canceller->keepPace();
             const Samples missed = m_canceller->takeMissedSpeech();
-            if (!stop && (!missed.empty() || detector.hears(powerLevel(speech), 0.01)))
+            if (!stop && at >= 2 * size_t(silence)
+                && (!missed.empty() || detector.hears(powerLevel(speech), 0.01)))
                 stop = double(at + piece) / rate;
             const size_t count = std::min(missed.size(), at + piece);
             std::ranges::copy(std::span(missed).last(count), sound.data() + at + piece - count);

@@ -175,6 +175,23 @@ TEST(SpeechOverVoice, TheVoiceIsKnownWhereItsRecordingIsTooQuiet)
             }
 }
 
+// The film is known from the recording alone, our voice better as it was sent.
+TEST(SpeechOverVoice, AFilmAtALowVolumeStopsNoVoice)
+{
+    for (const float recorded : {0.03f, 0.08f})
+        for (const unsigned seed : seeds()) {
+            SCOPED_TRACE(testing::Message() << recorded << ", seed " << seed);
+            SimulatedRoom room({.echo = 5 * recorded, .film = &film(), .recorded = recorded}, seed);
+            Samples answer;
+            for (const Samples& words : answers()) {
+                answer.assign(2 * EchoCanceller::playedRate, 0); // the film was there before
+                answer.insert(answer.end(), words.begin(), words.end());
+                EXPECT_EQ(room.play(answer), std::nullopt);
+            }
+            EXPECT_GT(room.play(answer, interruption(seed, -20), 4), 4);
+        }
+}
+
 TEST(SpeechOverVoice, TheVoiceIsKnownWhenItsRecordingFails)
 {
     for (const unsigned seed : seeds()) {
