@@ -80,16 +80,6 @@ bool requestsPlanDrafting(const Json& call)
 
 }
 
-void GeminiLiveClient::disconnect()
-{
-    RealtimeClient::disconnect();
-    m_recentToolCalls = {};
-    m_isTalkKeyHeld = m_isModelTurn = false;
-    m_activity = Activity::None;
-    m_screenContext.clear();
-    m_waitingTexts.clear();
-}
-
 Task<WebSocket::Request> GeminiLiveClient::authorize(QString resumptionHandle, std::stop_token stop)
 {
     const bool isResuming = !resumptionHandle.isEmpty();

@@ -22,7 +22,6 @@ public:
 
     bool isWebSearchAvailable() const override { return offersGoogleSearch(m_setup); }
     Json setupPayload() const override;
-    void disconnect() final;
 
     void sendAudio(const QByteArray& pcm16) override;
     void setTalkKeyHeld(bool isHeld) override;

@@ -60,16 +60,7 @@ void OpenAIRealtimeClient::disconnect()
 {
     RealtimeClient::disconnect();
     m_webSearches.clear();
-    m_latency.reset();
     m_responses.reset();
-    m_hasPendingInputAudio = m_isTalkKeyHeld = m_isActivityOpen = false;
-    m_hasCalledTools = m_expectsToolAnswer = false;
-    m_transcribedItemID.clear();
-    m_spokenItems.clear();
-    m_truncation = std::nullopt;
-    m_pictureItemIDs.clear();
-    m_longestTalk = 0;
-    m_isEnding = false;
 }
 
 Task<WebSocket::Request> OpenAIRealtimeClient::authorize(QString, std::stop_token stop)

@@ -12,7 +12,6 @@ public:
     {
     }
 
-    void reset() { m_turn = {}; }
     void beginTurn();
     void markTurnCompletedIfNeeded();
 
