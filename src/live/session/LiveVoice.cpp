@@ -31,19 +31,17 @@ void LiveVoice::play(const QByteArray& pcm16)
 {
     m_echo.cancel();
     setPlaying(true);
-    m_isExpected = true;
-    m_playback.enqueueAudio(pcm16);
     // Rounded up, or many short chunks would seem to end before they do.
     const std::chrono::milliseconds length(
         (pcm16.size() * 1000 + bytesPerSecond - 1) / bytesPerSecond);
     m_queuedEnd = std::max(m_queuedEnd, m_clock.now()).addDuration(length);
+    m_playback.enqueueAudio(pcm16);
     watch();
 }
 
 void LiveVoice::stop()
 {
     m_playback.stopPlayback();
-    m_isExpected = false;
     m_queuedEnd = {};
     m_watchdog.cancel();
     m_echo.cancel();
@@ -55,7 +53,7 @@ void LiveVoice::reset()
 {
     m_watchdog.cancel();
     m_echo.cancel();
-    m_isExpected = m_isMicrophoneSuppressed = false;
+    m_isMicrophoneSuppressed = false;
     m_state.isVoiceHeard.set(false);
     m_queuedEnd = {};
     forgetInterruption();
@@ -63,7 +61,7 @@ void LiveVoice::reset()
 
 bool LiveVoice::handleActivity(bool isPlaying)
 {
-    if (!m_isExpected) return false;
+    if (m_queuedEnd.isNull()) return false;
     if (isPlaying) {
         m_echo.cancel();
         watch();

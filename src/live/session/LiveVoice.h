@@ -44,9 +44,8 @@ private:
     LiveMicrophone& m_microphone;
     LivePlayback& m_playback;
 
-    bool m_isExpected = false; // reports of what was stopped don't count
     bool m_isMicrophoneSuppressed = false;
-    QDateTime m_queuedEnd;
+    QDateTime m_queuedEnd; // null once it was stopped: reports of that don't count
     BargeInDetector m_interruption;
     DelayedAction m_watchdog;
     DelayedAction m_echo; // pending while the room still sounds
