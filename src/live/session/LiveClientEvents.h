@@ -59,7 +59,6 @@ private:
 
     void onError(const QuillfernLiveClientError& error) override
     {
-        m_opening.cancelStarterNudge();
         if (error.next == QuillfernLiveClientError::Next::OtherSetup) m_opening.noteRefusal();
         using Loss = LiveConversation::Loss;
         m_conversation.loseConnection(m_reconnect.isUnderWay() ? Loss::Announced : Loss::Sudden);

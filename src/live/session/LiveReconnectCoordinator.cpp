@@ -133,10 +133,8 @@ Task<> LiveReconnectCoordinator::reconnect(std::stop_token stop)
         qInfo("ℹ️ %s reconnect attempt type: resume", qPrintable(providerTitle()));
         failure = co_await failureOfConnecting(m_resumptionHandle, stop);
         isFresh = failure && shouldFallBackToFreshConnection(failure);
-        if (isFresh) {
-            m_resumptionHandle = std::nullopt;
+        if (isFresh)
             showNotice(localized("Gemini Live resume failed. Starting a fresh Live connection."));
-        }
     }
     if (isFresh) {
         qInfo("ℹ️ %s reconnect attempt type: fresh", qPrintable(providerTitle()));

@@ -77,7 +77,6 @@ LiveSessionManager::LiveSessionManager(Services services, LiveSessionInputs inpu
 LiveSessionManager::~LiveSessionManager()
 {
     m_start.cancel();
-    m_reconnect.cancel();
     if (m_state.status() != Status::Disconnected) tearDownLiveStreams();
 }
 
@@ -329,7 +328,6 @@ void LiveSessionManager::clearSessionSummary()
 {
     // Nobody else would end a session that waited for its summary.
     if (m_state.status() == Status::Stopping) stop();
-    m_summarizer.cancel();
     m_state.latestSessionSummary.set(std::nullopt);
     m_state.sessionSummaryState.set({});
     if (!m_state.isActive()) m_conversation.forgetTalk();
@@ -369,8 +367,6 @@ void LiveSessionManager::stopLiveSession(
     if (m_state.sessionSummaryState().phase == SummaryState::Summarizing)
         m_state.sessionSummaryState.set({});
     cancelStart();
-    m_reconnect.cancel();
-    m_summarizer.cancel();
     if (m_state.status() == Status::Disconnected) return;
     recordEnd(endReason, history);
     setStatus(Status::Stopping);
