@@ -29,19 +29,6 @@ void setCard(AdaptiveBarState& state, AdaptiveBarRichCard card)
     content.lastEntryIDBeforeCard = lastEntryID(content);
 }
 
-void presentPlanTaskCard(AdaptiveBarState& state, SurfaceSelection selection)
-{
-    const AdaptiveBarPlanModel& plan = state.plan;
-    if (plan.currentTaskIndex >= std::ssize(plan.planTasks)) return;
-    const GeminiLiveTodoTask& task = plan.planTasks[std::size_t(plan.currentTaskIndex)];
-    const bool hasDetail = task.detailText && !task.detailText->isEmpty();
-    setCard(state,
-        {.titleText = hasDetail ? task.labelText : plan.planTitle,
-            .bodyText = hasDetail ? *task.detailText : task.labelText,
-            .source = Source::PlanTask});
-    selectSurface(state, Kind::Plan, selection);
-}
-
 void presentRestoredPlan(AdaptiveBarState& state)
 {
     if (!state.plan.isPlanRestoredForResume
@@ -158,7 +145,6 @@ void applyGuideDirective(AdaptiveBarState& state, const GeminiQuillfernDirective
         if (content.mode == Mode::Minimized)
             content.mode = expansionModeForMinimizedBar(state).value_or(Mode::Minimized);
     }
-    selectCurrentSurface(state);
 }
 
 void applyTodoPlanDirective(
@@ -192,9 +178,7 @@ void applyTodoPlanDirective(
 
     if (origin == PlanOrigin::RestoredForResume) {
         if (!isKnown) plan.isStepsExpanded = false;
-        presentRestoredPlan(state);
-        selectSurface(state, Kind::Plan, selection);
-        return;
+        return presentRestoredPlan(state);
     }
     plan.isPlanRestoredForResume = false;
     plan.isNewerThanCard = true;
@@ -202,11 +186,10 @@ void applyTodoPlanDirective(
         isFirstPlan || state.content.selectedSurface == AdaptiveBarSurfaceTab::Plan;
     if (state.content.card.source != Source::PlanTask && !(mayPresent && isOnPlan)) return;
     unpinRichCard(state);
-    presentPlanTaskCard(state, selection);
+    presentCurrentPlanTaskCard(state);
     if (isMinimized && isKnown) return; // somebody is at work below
     state.content.mode = Mode::RichCard;
     reveal(state);
-    selectSurface(state, Kind::Plan, selection);
 }
 
 void hidePlan(AdaptiveBarState& state)
@@ -256,7 +239,15 @@ qsizetype currentPlanTaskIndex(
 
 void presentCurrentPlanTaskCard(AdaptiveBarState& state)
 {
-    presentPlanTaskCard(state, SurfaceSelection::Ordinary);
+    const AdaptiveBarPlanModel& plan = state.plan;
+    if (plan.currentTaskIndex >= std::ssize(plan.planTasks)) return;
+    const GeminiLiveTodoTask& task = plan.planTasks[std::size_t(plan.currentTaskIndex)];
+    const bool hasDetail = task.detailText && !task.detailText->isEmpty();
+    setCard(state,
+        {.titleText = hasDetail ? task.labelText : plan.planTitle,
+            .bodyText = hasDetail ? *task.detailText : task.labelText,
+            .source = Source::PlanTask});
+    selectSurface(state, Kind::Plan);
 }
 
 void returnToPlan(AdaptiveBarState& state)
@@ -268,7 +259,6 @@ void returnToPlan(AdaptiveBarState& state)
     presentCurrentPlanTaskCard(state);
     state.content.mode = Mode::RichCard;
     reveal(state);
-    selectSurface(state, Kind::Plan);
 }
 
 bool showNextTask(AdaptiveBarState& state)
@@ -341,7 +331,6 @@ void presentSessionStartCard(
     selectSurface(state, Kind::Now);
     state.content.mode = Mode::RichCard;
     reveal(state);
-    selectSurface(state, Kind::Now);
 }
 
 void presentScreenQuestionAnswer(
@@ -444,7 +433,6 @@ void updateDeepThinkingProgress(
 {
     if (!state.content.deepThinkingProgress) return showDeepThinkingProgress(state, progress);
     state.content.deepThinkingProgress = progress;
-    reveal(state);
 }
 
 void clearDeepThinkingProgress(

@@ -209,9 +209,7 @@ bool AdaptiveBarManager::sendComposerMessage(const QString& text)
     if (!canSubmitTextPrompt(state())) return false;
     const bool isForScreen = state().content.textPromptMode == ScreenAnalysis;
     if (state().liveControl.isTalkUnderWay() && !isForScreen) {
-        if (state().liveControl.isLivePaused
-            || !m_services.liveSession.requests().sendTypedPrompt(text))
-            return false;
+        if (!m_services.liveSession.requests().sendTypedPrompt(text)) return false;
         change(noteTypedRequest);
         recordMessage(text, state().content.textPromptMode);
         return true;
