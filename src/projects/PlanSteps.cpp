@@ -164,6 +164,13 @@ private:
         return item == m_items.end() ? std::nullopt : std::optional(item - m_items.begin());
     }
 
+    static bool isSeen(const Item& item, const PlanItems& plan)
+    {
+        const auto [first, end] = visibleRange(plan);
+        const std::size_t place = std::ranges::find(plan, item.id, &Item::id) - plan.begin();
+        return place >= first && place < end;
+    }
+
     // The texts that are seen are shortened, and the last one that fits may be cut: an item takes
     // over only those that are new.
     static void setTexts(Item& item, const Step& step)
@@ -177,19 +184,16 @@ private:
     // Returns whether the plan begins anew, as takeStatuses() does.
     bool replaceSteps(const PlanSteps& list, const PlanItems& seen)
     {
-        const auto range = visibleRange(seen);
+        const std::size_t firstSeen = visibleRange(seen).first;
         const auto placeOf = [&seen](const Item& item) {
             return std::size_t(std::ranges::find(seen, item.id, &Item::id) - seen.begin());
-        };
-        const auto isSeen = [&range](std::size_t place) {
-            return place >= range.first && place < range.second;
         };
         PlanSteps known = stepsOf(m_items); // as far as they were when the list was written
         std::set<QString> seenIDs;
         for (std::size_t at = 0; at < known.size(); ++at) {
             const std::size_t place = placeOf(m_items[at]);
             if (place < seen.size()) known[at].status = seen[place].status;
-            if (isSeen(place)) seenIDs.insert(known[at].id);
+            if (isSeen(m_items[at], seen)) seenIDs.insert(known[at].id);
         }
         const StepMatches matches = matchedChangedSteps(known, seenIDs, list);
         const bool beginsAnew = takeStatuses(m_items, matches, list);
@@ -210,13 +214,13 @@ private:
         const bool isCutOff = list.size() == visibleSteps && seenIDs.size() == visibleSteps
             && std::ranges::count(matches, &list.back());
         for (std::size_t at = 0; at < m_items.size(); ++at) {
-            const std::size_t place = placeOf(m_items[at]);
+            const Item& item = m_items[at];
             const bool hasNoRoom = isCutOff && std::ptrdiff_t(at) >= behindKnown;
             if (matches[at]) continue;
-            if (place < range.first || (isSeen(place) && isComplete(m_items[at].status)))
-                above.push_back(m_items[at]);
-            else if (!isSeen(place) || hasNoRoom)
-                below.push_back(m_items[at]);
+            if (isSeen(item, seen) ? isComplete(item.status) : placeOf(item) < firstSeen)
+                above.push_back(item);
+            else if (!isSeen(item, seen) || hasNoRoom)
+                below.push_back(item);
         }
         m_items = std::move(above);
         std::ranges::move(changed, std::back_inserter(m_items));
@@ -238,13 +242,6 @@ private:
         }
         setTexts(m_items[*at], step[0]);
         m_items[*at].status = step[0].status;
-    }
-
-    static bool isSeen(const Item& item, const PlanItems& plan)
-    {
-        const auto [first, end] = visibleRange(plan);
-        const std::size_t place = std::ranges::find(plan, item.id, &Item::id) - plan.begin();
-        return place >= first && place < end;
     }
 
     void insert(const QuillfernWorkingPlanStepInsertion& insertion, const PlanItems& seen)
@@ -437,15 +434,15 @@ bool leavesOutOpenSteps(const PlanItems& items, const PlanSteps& list)
     return false;
 }
 
-PlanItems withProgress(PlanItems items, const GeminiLiveTodoPlan& shown)
+PlanItems withProgress(PlanItems items, GeminiLiveTodoPlan shown)
 {
     if (items.empty()) return items;
-    const PlanSteps steps = normalizedSteps(shown.tasks);
-    auto next = std::ranges::find(steps, stableIdentifier(shown.activeTaskID), &Step::id);
-    if (next == steps.end()) next = std::ranges::find(steps, Active, &Step::status);
-    const StepMatches matches = matchedShownSteps(stepsOf(items), visibleRange(items), steps);
-    if (!takeStatuses(items, matches, steps) && next != steps.end())
-        if (const auto match = std::ranges::find(matches, &*next); match != matches.end())
+    shown.tasks = normalizedSteps(shown.tasks);
+    shown.activeTaskID = stableIdentifier(shown.activeTaskID);
+    const Step* const next = currentStep(shown);
+    const StepMatches matches = matchedShownSteps(stepsOf(items), visibleRange(items), shown.tasks);
+    if (!takeStatuses(items, matches, shown.tasks) && next)
+        if (const auto match = std::ranges::find(matches, next); match != matches.end())
             makeActive(items, match - matches.begin());
     return items;
 }

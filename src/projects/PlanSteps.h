@@ -50,7 +50,7 @@ bool leavesOutOpenSteps(const PlanItems& items, const PlanSteps& list);
 
 // These change steps at work.
 // How far the user is, as the live model shows it. Items keep their texts.
-PlanItems withProgress(PlanItems items, const GeminiLiveTodoPlan& shown);
+PlanItems withProgress(PlanItems items, GeminiLiveTodoPlan shown);
 // What the live model shows beside all the steps that it has seen is new.
 PlanItems withAddedSteps(PlanItems items, const GeminiLiveTodoPlan& shown, const QDateTime& now);
 
