@@ -261,8 +261,7 @@ Task<> RecordDelivery::sendCreation(
     auto body = bodyOf(record, projectsCreate);
     const QUuid id = body.project.id;
     bool needsWhole = true;
-    if (!body.planItems.empty()
-        && (record.isOfStoredProject || account.storedProjectIDs.contains(id))) {
+    if (!body.planItems.empty() && account.storedProjectIDs.contains(id)) {
         body.planItems.clear();
         const auto hasNoPlan = [](const auto& reply) { return reply.planItems.empty(); };
         needsWhole = *co_await account.postAndRead(projectsCreate, body, hasNoPlan, stop);
