@@ -93,7 +93,7 @@ void LiveConversation::end()
     m_speech.endSession();
     m_isAnswerMissing = false;
     m_microphoneLoss.cancel();
-    m_voice.reset();
+    m_voice.stop();
 }
 
 void LiveConversation::forgetTalk()

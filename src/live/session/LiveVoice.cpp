@@ -49,16 +49,6 @@ void LiveVoice::stop()
     setPlaying(false);
 }
 
-void LiveVoice::reset()
-{
-    m_watchdog.cancel();
-    m_echo.cancel();
-    m_isMicrophoneSuppressed = false;
-    m_state.isVoiceHeard.set(false);
-    m_queuedEnd = {};
-    forgetInterruption();
-}
-
 bool LiveVoice::handleActivity(bool isPlaying)
 {
     if (m_queuedEnd.isNull()) return false;

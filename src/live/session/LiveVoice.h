@@ -22,8 +22,6 @@ public:
     void play(const QByteArray& pcm16);
     // Drops what is queued, too.
     void stop();
-    // The session is over, and its devices are closed.
-    void reset();
 
     // What the playback reports. False for a report about sound that was stopped.
     bool handleActivity(bool isPlaying);
