@@ -58,9 +58,8 @@ void DelegatedThinking::handleDeepThinkingRequest(const GeminiLiveDeepThinkingRe
     cancelLiveDelegatedDeepThinkingTask();
     if (asked.planTitle) m_projects.goToPlan(*asked.planTitle);
     Request request{asked, m_services.memory.atWork.place(), deepThinkingBackgroundText(asked)};
-    const bool isNoteTold =
-        firstCharacters(request.contextText, ProjectPlanGoal::readLength).contains(m_lastNote);
-    request.place.notes = {.summary = isNoteTold ? m_lastNote : QString()};
+    request.place.notes = plannersNotes(m_services.memory.atWork.project(),
+        firstCharacters(request.contextText, ProjectPlanGoal::readLength));
     m_request = asked;
     m_services.bar.showDeepThinkingProgress(progressKind(request), Phase::Understanding);
     m_job.start([this, request](std::stop_token stop) { return run(request, stop); });
@@ -148,14 +147,6 @@ QString DelegatedThinking::deepThinkingBackgroundText(
                   "primary deep-thinking request.");
 }
 
-CompanionProjects::Landing DelegatedThinking::applyTurn(
-    const Request& request, const CompanionProjects::Turn& turn)
-{
-    if (turn.contextPatch && turn.contextPatch->summaryText)
-        m_lastNote = turn.contextPatch->summaryText->simplified();
-    return m_projects.applyTurn(request.place, turn);
-}
-
 DelegatedThinking::Summary DelegatedThinking::apply(
     const ProjectPlanAnswer& result, const Request& request)
 {
@@ -163,7 +154,7 @@ DelegatedThinking::Summary DelegatedThinking::apply(
     const bool hasDetail = !result.detailText.trimmed().isEmpty();
     const QString whole = (hasAnswer ? result.answerText : result.detailText).trimmed();
     const QString answer = firstCharacters(whole, 900);
-    applyTurn(request,
+    m_projects.applyTurn(request.place,
         {request.questionText, answer,
             deepThinkingAnswerContextPatch(result.contextPatch, answer, result.verification)});
     const auto detail = readableDetailText(detailBeyond(whole, result), result.verification);
@@ -187,7 +178,7 @@ DelegatedThinking::Summary DelegatedThinking::apply(
     const ProjectPlanWorkingPlan& result, const Request& request)
 {
     auto plan = result.planPatch;
-    const auto landing = applyTurn(request,
+    const auto landing = m_projects.applyTurn(request.place,
         {.question = request.questionText,
             .answer = localizedFormat(
                 "Created a detailed plan with %d steps.", {QString::number(plan.steps.size())}),

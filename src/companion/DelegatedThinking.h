@@ -49,10 +49,6 @@ private:
     void showProgress(const Request& request, Phase phase);
     QString deepThinkingBackgroundText(const GeminiLiveDeepThinkingRequest& request) const;
 
-    // A planner reads only the beginning of what is known. So of the notes it replaces only the one
-    // that the last planner made, if it was told that.
-    CompanionProjects::Landing applyTurn(
-        const Request& request, const CompanionProjects::Turn& turn);
     // These keep what is useful of a result. Only a new plan makes a project.
     Summary apply(const ProjectPlanAnswer& result, const Request& request);
     Summary apply(const ProjectPlanWorkingPlan& result, const Request& request);
@@ -68,6 +64,5 @@ private:
     CompanionProjects& m_projects;
     ProjectPlanning& m_planning;
     std::optional<GeminiLiveDeepThinkingRequest> m_request; // while it runs
-    QString m_lastNote;
     TaskSlot m_job;
 };

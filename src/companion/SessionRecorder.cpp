@@ -169,9 +169,12 @@ std::vector<QuillfernProjectMessage> SessionRecorder::unsavedMessages(QUuid sess
 QString SessionRecorder::readNotes()
 {
     QStringList notes;
+    const auto lines = m_services.session.state().fullSessionTranscript().entries();
+    const bool isShort = saidByUser(lines).size() <= 2;
     for (Part& part : m_parts) {
-        const auto project = m_services.memory.projects.project(part.place.projectID);
+        auto project = m_services.memory.projects.project(part.place.projectID);
         if (!project) continue;
+        if (isShort) project->context = withoutSummary(project->context);
         part.read = project->context;
         if (const QString unsummed = unsummedNotes(*project); !unsummed.isEmpty())
             notes += project->title + ": " + unsummed;
@@ -341,6 +344,7 @@ QString SessionRecorder::wordsToKeep(
 bool SessionRecorder::isSummedUpIn(
     std::size_t at, const std::vector<GeminiLiveTranscriptEntry>& lines) const
 {
+    if (m_parts.size() == 1) return true;
     std::ptrdiff_t saidThere = 0;
     bool isNew = false; // when the talk first came there
     for (std::size_t each = 0; each < m_parts.size(); ++each) {
@@ -361,8 +365,7 @@ void SessionRecorder::recordPart(std::size_t at, const GeminiLiveSessionHistoryE
     if (!projects.project(projectID)) return;
     const QDateTime time = part.endedAt.value_or(entry.endedAt);
     const bool isSummedUp = isSummedUpIn(at, entry.transcriptEntries);
-    // What was decided in a talk that was nowhere else belongs there, however short it was.
-    const auto summary = isSummedUp || m_parts.size() == 1 ? entry.summary : std::nullopt;
+    const auto summary = isSummedUp ? entry.summary : std::nullopt;
     const bool hasBeenRead = entry.summary && entry.summary->isWritten();
     QString words;
     // What was said in a new project has led away, or is summed up with a later part.
@@ -382,9 +385,7 @@ void SessionRecorder::recordPart(std::size_t at, const GeminiLiveSessionHistoryE
         const QDate day = time.toLocalTime().date();
         if (!words.isEmpty()) project.context = withUnsummedWords(project.context, words, day);
         if (!hasBeenRead || !summary) return;
-        const QString text = summary->memoryText(day);
-        project.context = isSummedUp ? withWorkingSummary(project.context, text, part.read)
-                                     : withNotedSummary(project.context, text, {});
+        project.context = withWorkingSummary(project.context, summary->memoryText(day), part.read);
         project.context = withDecisions(project.context, summary->decisions, day);
     });
     projects.recordSessionActivity(projectID, sessionID, time);

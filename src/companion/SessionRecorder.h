@@ -40,7 +40,8 @@ public:
     std::vector<QuillfernProjectMessage> unsavedMessages(QUuid sessionID) const;
 
     // What is known of the projects of this talk since their last summary, for whoever sums it up.
-    // What is noted from then on, they haven't read.
+    // What is noted from then on, they haven't read. Nor do they read former summaries after only
+    // one or two things that were said: so those stay.
     QString readNotes();
 
     // Gives a project and its session their first names.
@@ -76,8 +77,8 @@ private:
     // What the user says in a project stays known until a summary has read it; in one without a
     // name only where it is more than a greeting.
     QString wordsToKeep(std::size_t at, const std::vector<GeminiLiveTranscriptEntry>& lines) const;
-    // The summary goes to each project once, and to none that was only touched. Where something was
-    // noted before, it takes more than two things that were said; else it stands in front of that.
+    // The summary goes to each project once, and to none that was only touched on the way. Where
+    // something was noted before, that takes more than two things that were said.
     bool isSummedUpIn(std::size_t at, const std::vector<GeminiLiveTranscriptEntry>& lines) const;
     void recordPart(std::size_t at, const GeminiLiveSessionHistoryEntry& entry);
     void complete(

@@ -13,6 +13,7 @@ const QString launchKey = "launch_id";
 const QString summaryKey = "working_summary";
 const QString unsummedKey = "said_since_summary";
 const QString notedKey = "noted_since_summary"; // the working summary was
+const QString plannedKey = "planners_note"; // the last one, as it stands in the summary
 const QString decisionsKey = "decisions"; // one a line after its day, the newest first
 const QString wishesKey = "wishes"; // in the same form
 
@@ -141,7 +142,7 @@ ProjectNotes projectNotes(const QuillfernProject& project, qsizetype length)
         QStringList earlier = linesOf(valueOf(project.context, decisionsKey));
         earlier.removeIf([&](const QString& line) { // those that are told already
             return wishes.contains(line) || told.contains(line)
-                || (told.startsWith("As of " + line.section(": ", 0, 0))
+                || (told.contains("As of " + line.section(": ", 0, 0))
                     && told.contains(decisionIn(line)));
         });
         return listed("Decided before (where two disagree, the newer one holds): ", earlier);
@@ -180,9 +181,21 @@ ProjectContext withWorkingSummary(
     const QString old = summaryIn(context);
     const QString read = summaryIn(known.value_or(context));
     context.erase(unsummedKey);
-    if (read == old) context.erase(notedKey);
+    if (read == old) {
+        context.erase(notedKey);
+        context.erase(plannedKey);
+    } else {
+        context[notedKey] = "true";
+    }
     context[summaryKey] = withUnread(summary, old, read);
     return normalizedContext(context);
+}
+
+ProjectNotes plannersNotes(const std::optional<QuillfernProject>& project, const QString& told)
+{
+    const QString last =
+        project ? valueOf(project->context, plannedKey).value_or(QString()) : QString();
+    return {.summary = told.contains(last) ? last : QString(), .arePlanners = true};
 }
 
 ProjectContext withNotedSummary(ProjectContext context, QString summary, const ProjectNotes& told)
@@ -190,8 +203,10 @@ ProjectContext withNotedSummary(ProjectContext context, QString summary, const P
     summary = summary.simplified();
     for (const QString& copy : {told.wished, told.said, told.decided})
         summary.remove(copy.trimmed()); // is kept beside it
+    summary = joined({summary});
     context[notedKey] = "true";
-    context[summaryKey] = withUnread(joined({summary}), summaryIn(context), told.summary.trimmed());
+    if (told.arePlanners) context[plannedKey] = summary;
+    context[summaryKey] = withUnread(summary, summaryIn(context), told.summary.trimmed());
     return normalizedContext(context);
 }
 
@@ -214,6 +229,12 @@ QString unsummedNotes(const QuillfernProject& project)
     if (project.context.contains(notedKey)) notes += summaryIn(project.context);
     notes.removeAll(QString());
     return notes.join(" — ");
+}
+
+ProjectContext withoutSummary(ProjectContext context)
+{
+    context.erase(summaryKey);
+    return context;
 }
 
 ProjectContext withDecisions(ProjectContext context, const QStringList& decisions, const QDate& day)
@@ -241,8 +262,8 @@ ProjectContext replacedContext(const ProjectContext& old, const ProjectContext& 
     ProjectContext context = normalizedContext(replacement);
     const bool bringsInstructions = context.contains(instructionsKey);
     for (const auto& [key, value] : old)
-        if (key == summaryKey || key == unsummedKey || key == notedKey || key == decisionsKey
-            || key == wishesKey
+        if (key == summaryKey || key == unsummedKey || key == notedKey || key == plannedKey
+            || key == decisionsKey || key == wishesKey
             || (!bringsInstructions && (key == instructionsKey || key == workflowKey)))
             context.try_emplace(key, value);
     return context;

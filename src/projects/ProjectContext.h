@@ -29,14 +29,18 @@ struct ProjectNotes {
     QString said; // in talks without a summary
     QString summary;
     QString decided;
+    bool arePlanners = false;
 };
 ProjectNotes projectNotes(const QuillfernProject& project, qsizetype length = 2000);
 QString workingSummary(const QuillfernProject& project, qsizetype length = 2000);
 
 // Whoever writes of a project replaces only what they have read.
 // Who sums up a talk has read all that was said and noted, or what was `known` when they began.
+// What they haven't read stays behind their summary.
 ProjectContext withWorkingSummary(ProjectContext context, const QString& summary,
     const std::optional<ProjectContext>& known = std::nullopt);
+// A planner reads only the beginning, and replaces no more than the last planner's note.
+ProjectNotes plannersNotes(const std::optional<QuillfernProject>& project, const QString& told);
 // Who answers has read what they were told.
 ProjectContext withNotedSummary(ProjectContext context, QString summary, const ProjectNotes& told);
 // What was said in talks without a summary stands before the last one, in one paragraph, until the
@@ -45,6 +49,7 @@ QString unsummedWords(const QuillfernProject& project);
 ProjectContext withUnsummedWords(ProjectContext context, const QString& words, const QDate& day);
 // With what was noted since that summary, for whoever writes the next one.
 QString unsummedNotes(const QuillfernProject& project);
+ProjectContext withoutSummary(ProjectContext context);
 // Decisions hold longer than the rest of a summary, and what was wanted from the beginning longer
 // than decisions.
 ProjectContext withDecisions(

@@ -128,13 +128,20 @@ TEST_F(ProjectNotesTest, BeginWithWhatWasAgreedLastInAShortTalk)
 {
     const auto party = known("Party");
     for (const char* step : {"Order the cake", "Pay the baker"}) {
+        stage->run(24h);
         resume(party);
         talk({"The band is hired"});
-        summary = {.nextSteps = {step}};
+        summary = {.decisions = {QString(step) + " ourselves"}, .nextSteps = {step}};
+        gate.requests.clear();
         sumUp();
+        for (const auto& request : gate.requests)
+            EXPECT_FALSE(
+                request.route.endsWith("session-summary") && request.body.contains("Hire the band"))
+                << "who was told that would say it again";
     }
-    EXPECT_THAT(
-        told(party), testing::ContainsRegex("Pay the baker.*Order the cake.*Hire the band"));
+    EXPECT_THAT(told(party),
+        testing::ContainsRegex("^As of.*Pay the baker.*Order the cake.*Hire the band"));
+    EXPECT_THAT(told(party), Not(HasSubstr("Decided before"))) << "but in these summaries";
 }
 
 TEST_F(ProjectNotesTest, HaveOneNoteOfThePlannersWhoReadTheLastOne)
@@ -149,6 +156,11 @@ TEST_F(ProjectNotesTest, HaveOneNoteOfThePlannersWhoReadTheLastOne)
         stage->run(3s);
     };
     change("It is on Thursday. We sing");
+    resume(known("Website", "Draft Publish"));
+    change("It is blue");
+    runTask([&](std::stop_token stop) { return companion().finish(stop); });
+    startProgram();
+    resume(party);
     change("It is on Friday. We dance");
     for (const char* note : {"Friday. We dance", "Hire the band", "No room yet"})
         EXPECT_THAT(told(party), HasSubstr(note));
