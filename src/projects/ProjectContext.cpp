@@ -63,7 +63,7 @@ QString withUnread(QString text, const QString& known, const QString& told)
     if (!known.contains(told)) return joined({text, known}); // it has changed since
     const qsizetype begin = known.indexOf(told);
     QString rest = known.mid(begin + told.size());
-    if (!rest.isEmpty() && !rest.startsWith(" —")) {
+    if (!rest.isEmpty()) {
         static const QRegularExpression lastSentence("((?![.;—] ).)*$");
         const QString half = told.mid(told.indexOf(lastSentence));
         if (text.endsWith(told)) text.chop(half.size());
@@ -205,8 +205,16 @@ ProjectContext withNotedSummary(ProjectContext context, QString summary, const P
         summary.remove(copy.trimmed()); // is kept beside it
     summary = joined({summary});
     context[notedKey] = "true";
-    if (told.arePlanners) context[plannedKey] = summary;
-    context[summaryKey] = withUnread(summary, summaryIn(context), told.summary.trimmed());
+    QString known = summaryIn(context);
+    QString read = told.summary.trimmed();
+    if (told.arePlanners) { // the words of their note may stand in another sentence, too
+        context[plannedKey] = summary;
+        const QString dash = " — ";
+        known = dash + known + dash;
+        known.replace(dash + read + dash, dash);
+        read.clear();
+    }
+    context[summaryKey] = withUnread(summary, known, read);
     return normalizedContext(context);
 }
 

@@ -167,6 +167,14 @@ TEST_F(ProjectNotesTest, HaveOneNoteOfThePlannersWhoReadTheLastOne)
     for (const char* note : {"Thursday", "We sing"}) EXPECT_THAT(told(party), Not(HasSubstr(note)));
     change("Ann comes", QString("We sing at nine. ").repeated(80));
     EXPECT_THAT(told(party), HasSubstr("Friday. We dance")) << "which this one wasn't told";
+
+    talk({"Ann comes?"});
+    summary = {.summaryText = "You asked: After Ann comes?"};
+    sumUp();
+    resume(party);
+    change("Ann is ill");
+    EXPECT_THAT(told(party),
+        AllOf(HasSubstr("You asked: After Ann comes?"), Not(HasSubstr("After Ann comes —"))));
 }
 
 TEST_F(ProjectNotesTest, HaveAllThatWasSaidForWhoeverSumsUpNext)
