@@ -29,7 +29,7 @@ struct ProjectNotes {
     QString said; // in talks without a summary
     QString summary;
     QString decided;
-    bool arePlanners = false;
+    bool arePlanners = false; // then the summary is the last planner's note, if they were told it
 };
 ProjectNotes projectNotes(const QuillfernProject& project, qsizetype length = 2000);
 QString workingSummary(const QuillfernProject& project, qsizetype length = 2000);
@@ -49,7 +49,7 @@ QString unsummedWords(const QuillfernProject& project);
 ProjectContext withUnsummedWords(ProjectContext context, const QString& words, const QDate& day);
 // With what was noted since that summary, for whoever writes the next one.
 QString unsummedNotes(const QuillfernProject& project);
-ProjectContext withoutSummary(ProjectContext context);
+ProjectContext withoutSummary(ProjectContext context); // for one who leaves that as it is
 // Decisions hold longer than the rest of a summary, and what was wanted from the beginning longer
 // than decisions.
 ProjectContext withDecisions(
