@@ -1,5 +1,6 @@
 #include "Text.h"
 
+#include <QRegularExpression>
 #include <QTextBoundaryFinder>
 
 #include <algorithm>
@@ -55,6 +56,14 @@ bool startsWithAny(const QString& text, const QStringList& starts)
         starts, [&](const QString& start) { return text.startsWith(start); });
 }
 
+QString withoutMarks(QString text)
+{
+    static const QRegularExpression mark(
+        R"((\[(?=[\s\p{C}/]*quillfern)|<(?=[\s\p{C}/]*session_context)))",
+        QRegularExpression::CaseInsensitiveOption | QRegularExpression::UseUnicodePropertiesOption);
+    return text.replace(mark, "(");
+}
+
 QString fillFormat(const QString& format, const QStringList& values)
 {
     QString text;
@@ -65,7 +74,7 @@ QString fillFormat(const QString& format, const QStringList& values)
             text += '%';
             ++at;
         } else if ((kind == '@' || kind == 'd') && value != values.end()) {
-            text += *value++;
+            text += withoutMarks(*value++);
             ++at;
         } else {
             text += format[at];

@@ -1,6 +1,7 @@
 #include "LiveRequests.h"
 
 #include "CurrentInformationRequest.h"
+#include "base/Text.h"
 
 using Phase = GeminiLiveInteractionPhase;
 using RunningAnswer = LiveConversation::RunningAnswer;
@@ -21,7 +22,7 @@ bool LiveRequests::sendTypedPrompt(const QString& text)
     m_conversation.beginRequest(
         RunningAnswer::CutOff, needsSearch ? Phase::Searching : Phase::Thinking);
     m_conversation.sendCurrentScreenContext("typed prompt");
-    m_conversation.client()->sendText(prompt);
+    m_conversation.client()->sendText(withoutMarks(prompt)); // mails are pasted
     return true;
 }
 

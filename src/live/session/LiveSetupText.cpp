@@ -40,7 +40,7 @@ QuillfernLiveClientSetup LiveSetupText::setup(const QString& text) const
     return {.liveSessionID = m_usage.sessionID(),
         .modelName = resolvedModelName(m_state.liveProvider()),
         .responseLanguage = m_settings.resolvedResponseLanguage(),
-        .sessionContextText = text,
+        .sessionContextText = withoutMarks(text),
         .now = m_clock.now(),
         .workflowID = m_settings.instructions().workflowID,
         .activityDetectionMode = m_state.listeningMode() == GeminiLiveListeningMode::PushToTalk
