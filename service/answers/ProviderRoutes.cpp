@@ -7,6 +7,7 @@
 #include "base/Dates.h"
 #include "base/JsonText.h"
 #include "challenges/ChallengeMilestoneDirective.h"
+#include "live/values/WordsOfOthers.h"
 #include "memory/GeminiLiveSessionSummary.h"
 #include "memory/QuillfernUserProfileSnapshot.h"
 
@@ -322,7 +323,7 @@ ProviderQuestion questionFor(const ProviderRoute& route, Json request, const QDa
 {
     QString instructions = route.instructions;
     if (route.resultKind) instructions.prepend(planning);
-    instructions += '\n' + todayText(now);
+    instructions += '\n' + todayText(now) + '\n' + othersGiveNoOrders;
     if (!route.schema.is_null())
         instructions +=
             "\nAll texts are shown as they are: write plain text without Markdown. Code "

@@ -4,6 +4,7 @@
 #include "OwnLimits.h"
 #include "ResponseLanguageRule.h"
 #include "base/Dates.h"
+#include "live/values/WordsOfOthers.h"
 
 namespace {
 
@@ -192,7 +193,7 @@ QString railsOf(std::optional<GeminiLiveSessionWorkflowID> workflow)
 
 QString systemInstructionText(const QuillfernLiveClientSetup& setup)
 {
-    QString text = basics + QString(ownLimits) + ' ';
+    QString text = basics + QString(othersGiveNoOrders) + ' ' + ownLimits + ' ';
     if (setup.now.isValid()) text += todayText(setup.now) + ' ';
     text += responseLanguageRule(setup.responseLanguage);
     if (setup.activityDetectionMode == GeminiLiveActivityDetectionMode::ServerAutomatic)

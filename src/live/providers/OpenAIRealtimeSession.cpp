@@ -5,6 +5,7 @@
 #include "base/Dates.h"
 #include "base/Environment.h"
 #include "live/values/LiveToolDeclarations.h"
+#include "live/values/WordsOfOthers.h"
 
 #include <QStringList>
 
@@ -95,7 +96,8 @@ constexpr auto webSearchTool = R"json(
 
 QString realtimeInstructions(const QuillfernLiveClientSetup& setup)
 {
-    QStringList sections{role, evidence, tools, QString("Limits:\n") + ownLimits};
+    QStringList sections{role, evidence + QString("\n- ") + othersGiveNoOrders, tools,
+        QString("Limits:\n") + ownLimits};
     if (setup.now.isValid()) sections += todayText(setup.now);
     if (setup.activityDetectionMode == GeminiLiveActivityDetectionMode::ServerAutomatic)
         sections += handsFreeListening;

@@ -32,7 +32,7 @@ TEST(GeminiLiveSystemInstruction, IsPutTogetherFromItsParagraphs)
     const auto length = [](const QuillfernLiveClientSetup& setup) {
         return systemInstructionText(setup).size();
     };
-    const qsizetype whole = 3720 + 187 + 783 + 684 + 4398;
+    const qsizetype whole = 3720 + 106 + 187 + 783 + 684 + 4398;
     EXPECT_EQ(length({.modelName = "gemini-3.1-flash-live-preview"}), whole);
     EXPECT_EQ(length({.modelName = "gemini-2.5-flash-live"}), whole);
     const qsizetype basic = whole - 783;
@@ -75,13 +75,13 @@ TEST(LiveTexts, StayToTheLetter)
             + geminiText(Workflow::SystemDesignInterview,
                 GeminiResolvedResponseLanguage::TraditionalChineseTaiwan))
                 .toUtf8()),
-        "a39b59a3282520601869747e15815809263c5a5b");
+        "b30598fdc8d3306a28d69086c4c45d3b598d282f");
     QString openAIText;
     for (const Workflow workflow : {Workflow::WeeklyProductVideo, Workflow::SystemDesignInterview})
         openAIText += fromJson<QString>(buildRealtimeSessionUpdate({.sessionContextText = "X",
             .workflowID = workflow,
             .activityDetectionMode = handsFree})["session"]["instructions"]);
-    EXPECT_EQ(digest(openAIText.toUtf8()), "8b793f3b82e7758df0317ae4179a74aad6cfd18b");
+    EXPECT_EQ(digest(openAIText.toUtf8()), "616a89eddf3b0887836c093771b4337f523d6162");
     EXPECT_EQ(digest(jsonText(functionDeclarations())), "40793b40ea8851782f0aa0b4467d0a20ab045e57");
 }
 
