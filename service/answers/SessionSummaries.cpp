@@ -68,8 +68,10 @@ Json summarize(const Json& request, const QDateTime& now)
     Json memory{{"completedMilestoneIDs", reached}};
     if (!next.isEmpty()) memory["nextStepText"] = toJson(next.first());
 
-    // Earlier talks may stand there that were not summed up.
-    const QString allSaid = said.join('\n') + '\n' + textOf(request, "currentWorkflowMemoryText");
+    // Earlier talks may stand there that were not summed up, before former summaries.
+    static const QRegularExpression formerSummaries("As of \\d.*");
+    const QString allSaid = said.join('\n') + '\n'
+        + textOf(request, "currentWorkflowMemoryText").remove(formerSummaries);
     Json profile = Json::array();
     for (const auto& [kind, key, words] : facts)
         if (const auto match = anyCase(words).match(allSaid); match.hasMatch())

@@ -171,15 +171,14 @@ QString SessionRecorder::readNotes()
     QStringList notes;
     const auto lines = m_services.session.state().fullSessionTranscript().entries();
     const bool isShort = saidByUser(lines).size() <= 2;
-    for (Part& part : m_parts) {
-        auto project = m_services.memory.projects.project(part.place.projectID);
-        if (!project) continue;
+    for (std::size_t at = 0; at < m_parts.size(); ++at) {
+        auto project = m_services.memory.projects.project(m_parts[at].place.projectID);
+        if (!project || !isSummedUpIn(at, lines)) continue;
         if (isShort) project->context = withoutSummary(project->context);
-        part.read = project->context;
+        m_parts[at].read = project->context;
         if (const QString unsummed = unsummedNotes(*project); !unsummed.isEmpty())
             notes += project->title + ": " + unsummed;
     }
-    notes.removeDuplicates(); // of a project that it came back to
     return notes.join('\n');
 }
 

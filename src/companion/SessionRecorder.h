@@ -39,9 +39,9 @@ public:
     // What was said and written there in this talk, which is stored only when that has ended.
     std::vector<QuillfernProjectMessage> unsavedMessages(QUuid sessionID) const;
 
-    // What is known of the projects of this talk since their last summary, for whoever sums it up.
-    // What is noted from then on, they haven't read. Nor do they read former summaries after only
-    // one or two things that were said: so those stay.
+    // What is known of the projects that get the summary of this talk, for whoever writes it. What
+    // is noted from then on, they haven't read. Nor do they read former summaries after only one or
+    // two things that were said: so those stay.
     QString readNotes();
 
     // Gives a project and its session their first names.
@@ -65,7 +65,7 @@ private:
         Messages answers; // behind the line with that id
         bool isNew = false; // nothing was noted of its project before the talk came there
         std::optional<QDateTime> endedAt;
-        std::optional<ProjectContext> read; // of its project, by whoever sums the talk up
+        ProjectContext read; // of its project, by whoever sums the talk up
     };
 
     void beginProjectLiveRun(qint64 firstLineID, qint64 arrivalLineID, Messages answers = {});

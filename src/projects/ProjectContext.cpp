@@ -12,7 +12,6 @@ const QString workflowKey = "session_workflow_id";
 const QString launchKey = "launch_id";
 const QString summaryKey = "working_summary";
 const QString unsummedKey = "said_since_summary";
-const QString notedKey = "noted_since_summary"; // the working summary was
 const QString plannedKey = "planners_note"; // the last one, as it stands in the summary
 const QString decisionsKey = "decisions"; // one a line after its day, the newest first
 const QString wishesKey = "wishes"; // in the same form
@@ -181,12 +180,7 @@ ProjectContext withWorkingSummary(
     const QString old = summaryIn(context);
     const QString read = summaryIn(known.value_or(context));
     context.erase(unsummedKey);
-    if (read == old) {
-        context.erase(notedKey);
-        context.erase(plannedKey);
-    } else {
-        context[notedKey] = "true";
-    }
+    if (read == old) context.erase(plannedKey);
     context[summaryKey] = withUnread(summary, old, read);
     return normalizedContext(context);
 }
@@ -204,7 +198,6 @@ ProjectContext withNotedSummary(ProjectContext context, QString summary, const P
     for (const QString& copy : {told.wished, told.said, told.decided})
         summary.remove(copy.trimmed()); // is kept beside it
     summary = joined({summary});
-    context[notedKey] = "true";
     QString known = summaryIn(context);
     QString read = told.summary.trimmed();
     if (told.arePlanners) { // the words of their note may stand in another sentence, too
@@ -233,8 +226,7 @@ ProjectContext withUnsummedWords(ProjectContext context, const QString& words, c
 
 QString unsummedNotes(const QuillfernProject& project)
 {
-    QStringList notes{unsummedWords(project)};
-    if (project.context.contains(notedKey)) notes += summaryIn(project.context);
+    QStringList notes{unsummedWords(project), summaryIn(project.context)};
     notes.removeAll(QString());
     return notes.join(" — ");
 }
@@ -270,8 +262,8 @@ ProjectContext replacedContext(const ProjectContext& old, const ProjectContext& 
     ProjectContext context = normalizedContext(replacement);
     const bool bringsInstructions = context.contains(instructionsKey);
     for (const auto& [key, value] : old)
-        if (key == summaryKey || key == unsummedKey || key == notedKey || key == plannedKey
-            || key == decisionsKey || key == wishesKey
+        if (key == summaryKey || key == unsummedKey || key == plannedKey || key == decisionsKey
+            || key == wishesKey
             || (!bringsInstructions && (key == instructionsKey || key == workflowKey)))
             context.try_emplace(key, value);
     return context;

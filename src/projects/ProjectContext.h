@@ -47,7 +47,7 @@ ProjectContext withNotedSummary(ProjectContext context, QString summary, const P
 // next summary of a talk has read it.
 QString unsummedWords(const QuillfernProject& project);
 ProjectContext withUnsummedWords(ProjectContext context, const QString& words, const QDate& day);
-// With what was noted since that summary, for whoever writes the next one.
+// With all that was noted, for whoever writes the next summary.
 QString unsummedNotes(const QuillfernProject& project);
 ProjectContext withoutSummary(ProjectContext context); // for one who leaves that as it is
 // Decisions hold longer than the rest of a summary, and what was wanted from the beginning longer

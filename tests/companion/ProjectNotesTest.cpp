@@ -144,6 +144,25 @@ TEST_F(ProjectNotesTest, BeginWithWhatWasAgreedLastInAShortTalk)
     EXPECT_THAT(told(party), Not(HasSubstr("Decided before"))) << "but in these summaries";
 }
 
+TEST_F(ProjectNotesTest, AreAllToldToWhoeverSumsUpALongTalk)
+{
+    const auto party = known("Party", "Wine Cook");
+    resume(known("Website", "Draft Publish"));
+    talk({"Is it blue?"});
+    show("Party", "Wine Cook");
+    talk({"Who sings?", "And who cooks?", "Thanks"});
+    std::string asked;
+    gate.answers["quillfern-api/working-session-summary"] = [&](const Json& request) {
+        asked = textOf(request, "currentWorkflowMemoryText").toStdString();
+        return toJson(summary);
+    };
+    summary = {.nextSteps = {"Ask Ann"}};
+    sumUp();
+    EXPECT_THAT(asked, AllOf(HasSubstr("Party: As of"), HasSubstr("Hire the band")));
+    EXPECT_THAT(asked, Not(HasSubstr("Website: "))) << "which isn't summed up";
+    EXPECT_THAT(told(party), Not(HasSubstr("Hire the band")));
+}
+
 TEST_F(ProjectNotesTest, HaveOneNoteOfThePlannersWhoReadTheLastOne)
 {
     const auto party = known("Party", "Wine Cook");

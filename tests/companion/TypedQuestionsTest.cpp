@@ -129,7 +129,7 @@ TEST_F(TypedQuestionsTest, WhatWasAgreedIsToldToWhoeverSumsUpTheNextTalk)
         const auto asked = std::ranges::find(gate.requests, route, &ServiceGate::Request::route);
         ASSERT_NE(asked, gate.requests.end());
         EXPECT_EQ(asked->body.contains("14 people, 19 and 20 March"), isNews);
-        EXPECT_FALSE(asked->body.contains("You talked.")) << "a summary isn't summed up again";
+        EXPECT_EQ(asked->body.contains("You talked."), !isNews) << "for what is still open";
     }
 }
 

@@ -350,8 +350,14 @@ TEST_F(AnswersTest, SumsUpASessionWithoutAnAccount)
     for (const char* label : {"Mix", "Knead", "Rest", "Shape", "Heat", "Bake", "Cool"})
         longer.tasks.push_back({label, label, {}, GeminiLiveTodoTaskStatus::Done});
     const auto next = runTask([&](std::stop_token stop) {
-        return client.summarize({.currentTodoPlanSummaryText = longer.summaryText()}, {}, stop);
+        return client.summarize({.currentTodoPlanSummaryText = longer.summaryText(),
+                                    .currentWorkflowMemoryText =
+                                        "Cakes: I use an oven (2027-01-04) — As of 2027-01-03 — "
+                                        "You began with \"I am a designer\""},
+            {}, stop);
     });
+    EXPECT_EQ(next.profileFacts.size(), 1) << "what a former summary tells may have changed since";
+    EXPECT_EQ(next.profileFacts.front().value, "an oven");
     EXPECT_EQ(next.completedItems, QStringList({"Knead", "Rest", "Shape", "Heat", "Bake", "Cool"}))
         << "what was done last is among them";
 }
