@@ -231,9 +231,8 @@ bool ScreenQuestions::isLeft(QUuid threadID) const
     if (!session) return m_looseThread != withProjectAtWork(threadID);
     const auto place = m_services.memory.atWork.selection();
     const auto here = place ? projects.session(place->sessionID) : std::nullopt;
-    return here
-        && (here->projectID != session->projectID
-            || here->lastActivityAt > session->lastActivityAt);
+    if (!here) return m_services.memory.atWork.isInSession(); // whose project was deleted
+    return here->projectID != session->projectID || here->lastActivityAt > session->lastActivityAt;
 }
 
 static std::vector<QuillfernProjectMessage> messagesOf(const ScreenQuestionHistoryEntry& entry)

@@ -304,6 +304,18 @@ TEST_F(TypedQuestionsTest, LeavesTheThreadOfAProjectThatIsGone)
     EXPECT_THAT(ask("And for two rooms?"), HasSubstr("Two litres"));
 }
 
+TEST_F(TypedQuestionsTest, FindsNobodyElsesThreadInATalkThatHasLostItsProject)
+{
+    add("Choir");
+    ask("Which hall?", "The red one");
+    const QUuid thread = entries().front().workThreadID;
+    const auto garden = add("Garden");
+    resume(garden);
+    companion().projects().deleteProject(garden.projectID);
+    EXPECT_THAT(ask("Which roses?"), Not(HasSubstr("The red one")));
+    EXPECT_NE(entries().front().workThreadID, thread);
+}
+
 TEST_F(TypedQuestionsTest, AddsToAFinishedListAndBeginsOneWhereThereIsNone)
 {
     const auto adding = [](const QString& step) {
