@@ -196,6 +196,22 @@ std::optional<AdaptiveBarAnswer> newestAnswer(const AdaptiveBarState& state)
     return std::nullopt;
 }
 
+std::set<AdaptiveBarSurfaceTab> tabsWithNews(const AdaptiveBarState& state)
+{
+    using enum AdaptiveBarSurfaceTab;
+    const AdaptiveBarContentModel& content = state.content;
+    auto tabs = content.unreadSurfaceTabs;
+    std::optional<qint64> lastAnswerID;
+    for (const GeminiLiveTranscriptEntry& entry : content.transcriptEntries)
+        if (entry.speaker == GeminiLiveTranscriptSpeaker::Gemini) lastAnswerID = entry.id;
+    if (!state.liveControl.isRunning() || lastAnswerID <= content.lastEntryIDRead) return tabs;
+    const bool isOnNow = content.selectedSurface == Now
+        && lastAnswerID != content.inFlightTranscriptEntryID
+        && (!content.card.hasContent() || answerSinceCard(state));
+    if (content.selectedSurface != Transcript && !isOnNow) tabs.insert(Transcript);
+    return tabs;
+}
+
 bool canExpandTranscript(const AdaptiveBarState& state)
 {
     return state.content.transcriptEntries.size() >= 3;

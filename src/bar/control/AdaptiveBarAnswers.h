@@ -33,6 +33,9 @@ struct AdaptiveBarAnswer {
 };
 // None once a card or a step of the plan has come after it.
 std::optional<AdaptiveBarAnswer> newestAnswer(const AdaptiveBarState& state);
+// The tabs with a leaf. Transcript has one while what the voice said last can be read only there,
+// until the user has looked.
+std::set<AdaptiveBarSurfaceTab> tabsWithNews(const AdaptiveBarState& state);
 bool canExpandTranscript(const AdaptiveBarState& state);
 std::vector<AdaptiveBarScreenQuestionTranscriptMessage> screenQuestionTranscriptMessages(
     const AdaptiveBarState& state);

@@ -157,10 +157,8 @@ void applyTodoPlanDirective(
     const GeminiLiveTodoPlan& next = *directive.plan;
     if (origin == PlanOrigin::Live && !plan.isPlanRestoredForResume && isShown(plan, next)) return;
     if (std::exchange(state.isAskedOnPlan, false)
-        && state.content.selectedSurface == AdaptiveBarSurfaceTab::Transcript) {
+        && state.content.selectedSurface == AdaptiveBarSurfaceTab::Transcript)
         state.content.userSelectedSurface = false; // the words have opened it, not the user
-        state.content.unreadSurfaceTabs.insert(AdaptiveBarSurfaceTab::Transcript);
-    }
     const bool isMinimized = state.content.mode == Mode::Minimized;
     const bool isKnown = hasCommonTask(plan.planTasks, next.tasks);
     const bool isFirstPlan = !hasPlanOrSteps(state) && !next.tasks.empty();

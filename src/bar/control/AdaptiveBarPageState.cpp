@@ -308,7 +308,7 @@ Json adaptiveBarMenuPageState(const AdaptiveBarState& state)
             std::pair(Tab::Transcript, localizable("Transcript"))})
         tabs.push_back({{"id", toJson(tab)}, {"labelText", toJson(localized(label))},
             {"hasContent", hasContent(state, tab)},
-            {"hasUnreadUpdate", state.content.unreadSurfaceTabs.contains(tab)}});
+            {"hasUnreadUpdate", tabsWithNews(state).contains(tab)}});
     return {{"selectedSurface", toJson(state.content.selectedSurface)},
         {"layout", {{"width", 520}, {"height", 66}}},
         {"activity", activityJson(state, Ellipsis::Without)},

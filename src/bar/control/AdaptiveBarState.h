@@ -51,6 +51,7 @@ struct AdaptiveBarContentModel {
     std::vector<GeminiLiveTranscriptEntry> transcriptEntries; // the last six at most
     AdaptiveBarSessionTranscript sessionTranscript;
     std::optional<qint64> inFlightTranscriptEntryID; // still being spoken
+    std::optional<qint64> lastEntryIDRead; // when the user turned to Transcript or away from it
     bool isTranscriptExpanded = true;
 
     AdaptiveBarSurfaceTab selectedSurface = AdaptiveBarSurfaceTab::Now;

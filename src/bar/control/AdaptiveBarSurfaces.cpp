@@ -63,6 +63,9 @@ void selectCurrentSurface(AdaptiveBarState& state, SurfaceSelection selection)
 
 void selectSurfaceByUser(AdaptiveBarState& state, Tab tab)
 {
+    const auto& said = state.content.transcriptEntries;
+    const bool isRead = tab == Tab::Transcript || state.content.selectedSurface == Tab::Transcript;
+    if (isRead && !said.empty()) state.content.lastEntryIDRead = said.back().id;
     openSurface(state, tab);
     state.isAskedOnPlan = false;
 }
@@ -198,14 +201,11 @@ void updateLiveTranscriptEntries(
         state.content.isTranscriptExpanded = true;
     if (state.content.transcriptEntries.empty())
         state.content.lastEntryIDBeforeCard = state.content.lastEntryIDBeforeAnswer =
-            std::nullopt; // the next session counts anew
+            state.content.lastEntryIDRead = std::nullopt; // the next session counts anew
     selectCurrentSurface(state);
     // Now shows what was said last, the plan doesn't.
-    if (!isAnswer || state.content.selectedSurface != Tab::Plan) return;
-    if (state.isAskedOnPlan)
+    if (isAnswer && state.isAskedOnPlan && state.content.selectedSurface == Tab::Plan)
         openSurface(state, Tab::Transcript);
-    else
-        state.content.unreadSurfaceTabs.insert(Tab::Transcript);
 }
 
 void setTranscriptExpanded(AdaptiveBarState& state, bool isExpanded)

@@ -155,9 +155,9 @@ TEST(AdaptiveBarCardsTest, OnlyWhatHasChangedInAPlanIsNews)
         .titleText = *state.plan.planTitle, .tasks = state.plan.planTasks};
     applyTodoPlanDirective(state, {.plan = same});
     updateLiveTranscriptEntries(state, {{.id = 1, .text = "Why?"}});
-    EXPECT_TRUE(state.content.unreadSurfaceTabs.empty());
+    EXPECT_TRUE(tabsWithNews(state).empty());
     applyTodoPlanDirective(state, planOf(tasks({TaskStatus::Done, TaskStatus::Done})));
-    EXPECT_EQ(state.content.unreadSurfaceTabs, std::set{Tab::Plan});
+    EXPECT_EQ(tabsWithNews(state), std::set{Tab::Plan});
 }
 
 TEST(AdaptiveBarCardsTest, AnAnswerStandsBelowTheCardUntilTheNextOne)
@@ -218,13 +218,75 @@ TEST(AdaptiveBarCardsTest, AnAnswerThatThePlanHidesGivesTheTranscriptALeaf)
     AdaptiveBarState state = barWithPlan();
     std::vector<GeminiLiveTranscriptEntry> said{{1, GeminiLiveTranscriptSpeaker::User, "Why?"}};
     updateLiveTranscriptEntries(state, said);
-    EXPECT_TRUE(state.content.unreadSurfaceTabs.empty());
+    EXPECT_TRUE(tabsWithNews(state).empty());
     said.push_back({2, GeminiLiveTranscriptSpeaker::Gemini, "Because."});
     updateLiveTranscriptEntries(state, said);
-    EXPECT_EQ(state.content.unreadSurfaceTabs, std::set{Tab::Transcript});
+    EXPECT_EQ(tabsWithNews(state), std::set{Tab::Transcript});
     selectSurfaceByUser(state, Tab::Transcript);
     updateLiveTranscriptEntries(state, said);
-    EXPECT_TRUE(state.content.unreadSurfaceTabs.empty());
+    EXPECT_TRUE(tabsWithNews(state).empty());
+}
+
+TEST(AdaptiveBarCardsTest, TheTranscriptHasALeafWhileTheLastWordsCanBeReadOnlyThere)
+{
+    using Edit = std::function<void(AdaptiveBarState&)>;
+    const auto words = [](GeminiLiveTranscriptSpeaker speaker, bool isSpoken) -> Edit {
+        return [=](AdaptiveBarState& state) {
+            auto said = state.content.transcriptEntries;
+            said.push_back({std::ssize(said), speaker, "Words"});
+            if (isSpoken) state.content.inFlightTranscriptEntryID = said.back().id;
+            updateLiveTranscriptEntries(state, said);
+        };
+    };
+    const Edit ask = words(GeminiLiveTranscriptSpeaker::User, false);
+    const Edit say = words(GeminiLiveTranscriptSpeaker::Gemini, false);
+    const Edit speak = words(GeminiLiveTranscriptSpeaker::Gemini, true);
+    const Edit fallSilent = [](auto& state) {
+        state.content.inFlightTranscriptEntryID = std::nullopt;
+        updateLiveTranscriptEntries(state, state.content.transcriptEntries);
+    };
+    const Edit greet = [](auto& state) { presentSessionStartCard(state, {}); };
+    const Edit show = [](auto& state) { applyGuideDirective(state, guideCard("Card")); };
+    const Edit hide = [](auto& state) { applyGuideDirective(state, {.shouldHidePanel = true}); };
+    const auto turnTo = [](Tab tab) -> Edit {
+        return [tab](AdaptiveBarState& state) { selectSurfaceByUser(state, tab); };
+    };
+    const Edit end = [](auto& state) {
+        state.liveControl.latestSessionSummary.emplace();
+        applyLiveStatus(state, Status::Disconnected, {});
+    };
+    const Edit restart = [](auto& state) {
+        updateLiveTranscriptEntries(state, {});
+        applyLiveStatus(state, Status::Connected, {});
+    };
+    const struct {
+        const char* name;
+        std::vector<Edit> events;
+        bool hasLeaf;
+    } cases[] = {
+        {"the voice speaks first", {greet, say}, true},
+        {"only the user has spoken", {greet, ask}, false},
+        {"words, then a card", {greet, ask, say, show}, true},
+        {"a card, then words", {greet, ask, show, say}, true},
+        {"words, but no card", {turnTo(Tab::Now), ask, say}, false},
+        {"words that a card takes from Transcript", {ask, say, show}, true},
+        {"the next answer is still being spoken", {ask, show, ask, speak}, true},
+        {"it stands below the card", {ask, show, ask, speak, fallSilent}, false},
+        {"and the user goes on", {ask, show, ask, say, ask}, false},
+        {"the card goes", {ask, show, say, hide}, false},
+        {"read", {ask, say, show, turnTo(Tab::Transcript), turnTo(Tab::Now)}, false},
+        {"read as they came", {ask, show, turnTo(Tab::Transcript), say, turnTo(Tab::Now)}, false},
+        {"only another tab was looked at", {ask, say, show, turnTo(Tab::Plan)}, true},
+        {"new words since", {ask, say, show, turnTo(Tab::Transcript), turnTo(Tab::Now), say}, true},
+        {"the session is over", {ask, say, show, end}, false},
+        {"the next session's first words",
+            {ask, say, show, turnTo(Tab::Transcript), turnTo(Tab::Now), end, restart, say}, true},
+    };
+    for (const auto& [name, events, hasLeaf] : cases) {
+        AdaptiveBarState state = connectedBar();
+        for (const Edit& happen : events) happen(state);
+        EXPECT_EQ(tabsWithNews(state).contains(Tab::Transcript), hasLeaf) << name;
+    }
 }
 
 TEST(AdaptiveBarCardsTest, TheSmallBarHasTheNewestAnswerUntilSomethingNewerComes)
@@ -367,7 +429,7 @@ TEST(AdaptiveBarCardsTest, AnAnswerComesToTheFrontOnceAQuestion)
     selectSurfaceByUser(state, Tab::Plan);
     presentScreenQuestionAnswer(state, {" Why? ", "So", false});
     EXPECT_EQ(state.content.selectedSurface, Tab::Plan);
-    EXPECT_EQ(state.content.unreadSurfaceTabs, std::set{Tab::Transcript});
+    EXPECT_EQ(tabsWithNews(state), std::set{Tab::Transcript});
     for (const char* question : {"And now?", "And now?"}) {
         presentScreenQuestionAnswer(state, {question, "Looking", true});
         EXPECT_EQ(state.content.selectedSurface, Tab::Transcript);

@@ -274,7 +274,7 @@ TEST_F(AdaptiveBarManagerTest, WhoTypesOnThePlanSeesWhatComesOfIt)
             run();
         }
         EXPECT_EQ(shown().content.selectedSurface, tab);
-        EXPECT_EQ(shown().content.unreadSurfaceTabs, unread);
+        EXPECT_EQ(tabsWithNews(shown()), unread);
         session->stop();
         run();
         bar.change(hidePlan);

@@ -8,10 +8,10 @@ TEST(AdaptiveBarSurfacesTest, PlanAndCardDontPushEachOtherAside)
     ASSERT_EQ(state.content.selectedSurface, Tab::Plan);
     selectSurface(state, Tab::Now);
     EXPECT_EQ(state.content.selectedSurface, Tab::Plan);
-    EXPECT_EQ(state.content.unreadSurfaceTabs, std::set{Tab::Now});
+    EXPECT_EQ(tabsWithNews(state), std::set{Tab::Now});
     state.content.selectedSurface = Tab::Now;
     selectSurface(state, Tab::Now);
-    EXPECT_TRUE(state.content.unreadSurfaceTabs.empty());
+    EXPECT_TRUE(tabsWithNews(state).empty());
     selectSurface(state, Tab::Plan);
     EXPECT_EQ(state.content.selectedSurface, Tab::Now);
     selectSurface(state, Tab::Plan, SurfaceSelection::PrefersPlan);
@@ -25,7 +25,7 @@ TEST(AdaptiveBarSurfacesTest, TheUsersTabStaysUntilOtherContentComes)
     selectSurfaceByUser(state, Tab::Transcript);
     applyGuideDirective(state, guideCard("Two"));
     EXPECT_EQ(state.content.selectedSurface, Tab::Transcript);
-    EXPECT_EQ(state.content.unreadSurfaceTabs, std::set{Tab::Now});
+    EXPECT_EQ(tabsWithNews(state), std::set{Tab::Now});
     selectSurface(state, Tab::Now, SurfaceSelection::NewContent);
     EXPECT_EQ(state.content.selectedSurface, Tab::Now);
 }
