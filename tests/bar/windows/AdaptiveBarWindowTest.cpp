@@ -301,6 +301,23 @@ TEST_F(AdaptiveBarWindowTest, TheArrowSendsAndLeavesTheKeyboardWhereItIs)
     EXPECT_EQ(textBelow(), "one\n");
 }
 
+TEST_F(AdaptiveBarWindowTest, NoSessionEndsWhileSomebodyTypesSlowly)
+{
+    startSession();
+    clickIntoField();
+    run(std::chrono::seconds(871)); // after fifteen minutes without a sign it ends
+    EXPECT_TRUE(waitForPage(card().host(), "!document.querySelector('textarea')"));
+    QString typed;
+    for (const QChar letter : QString("slowly")) {
+        input({"type", letter});
+        typed += letter;
+        EXPECT_TRUE(waitForPage(
+            card().host(), "document.querySelector('textarea')?.value === '" + typed + "'"));
+        run(std::chrono::minutes(4));
+    }
+    EXPECT_EQ(status(), GeminiLiveSessionStatus::Connected);
+}
+
 TEST_F(AdaptiveBarWindowTest, WhatIsTypedAndNotSentGoesWithItsAccount)
 {
     const auto signIn = [this](const char* userID) {

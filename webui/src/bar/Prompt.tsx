@@ -31,6 +31,10 @@ export function useTypedPrompt(
         // What stands there already is newer.
         if (returned) setWords((now) => now || returned.text);
     }, [returned?.id]);
+    // Who types slowly is still there.
+    useEffect(() => {
+        if (words) void post("keepRunning");
+    }, [words]);
     const send = async () => {
         if (prompt && !asksAboutScreen(prompt) && prompt.isLivePaused)
             return say(text("bar.paused"), "alert");
