@@ -97,6 +97,37 @@ test("Code keeps its indentation", async () => {
     assert.match(await page.locator(".sheet").innerText(), /\n {4}if .*\n {8}picture/);
 });
 
+test("A card's link tells whose page it opens", async () => {
+    await show("?surface=adaptive-bar&state=card");
+    const { content } = await madeUpState();
+    const link = page.locator(".link");
+    const line = page.locator(".line", { has: link });
+    const { height } = await line.boundingBox();
+    const label = "Open your bank";
+    const long = `${"bank.example.".repeat(5)}evil.example`;
+    for (const [linkURL, linkTitleText, host, opened = linkURL] of [
+        ["https://bank.example/a", label, "bank.example"],
+        ["https://bank.example/a", "bank.example", ""],
+        ["https://evil.example/a", "bank.example", "evil.example"],
+        ["https://bank.example:a@evil.example/", label, "evil.example"],
+        ["https://evil.example\\@bank.example/", label, "evil.example", "https://evil.example/@bank.example/"],
+        ["https://bаnk.example/", label, "xn--bnk-6cd.example", "https://xn--bnk-6cd.example/"],
+        [`https://${long}/`, "W".repeat(48), `…${long.slice(-30)}`],
+        ["https://", label, ""],
+    ]) {
+        await send("adaptiveBar/state", { content: { ...content, linkURL, linkTitleText } });
+        await painted();
+        assert.deepEqual((await line.innerText()).split("\n"), [linkTitleText, host].filter(Boolean), linkURL);
+        const box = await line.boundingBox();
+        const copy = await line.getByRole("button").boundingBox();
+        assert.equal(box.height, height, linkURL);
+        assert.ok(copy.x + copy.width <= box.x + box.width, linkURL);
+        await listen();
+        await link.click();
+        assert.equal((await asked("openLink"))[0].payload.url, opened);
+    }
+});
+
 test("What models write makes no page wider", async () => {
     for (const [state, part] of [["history&state=models", ".details"], ["start-project&state=talk", ".chips"]]) {
         await show(`?surface=${state}`);

@@ -1,7 +1,7 @@
 import { post } from "../native";
 import { Button, Tool } from "../parts/Controls";
 import { Icon } from "../parts/Marks";
-import { isWebAddress, Linked, WebLink } from "../parts/WebLink";
+import { hostOf, isWebAddress, Linked, WebLink } from "../parts/WebLink";
 import { text } from "../texts";
 import type { BarState, Content } from "./state";
 
@@ -64,12 +64,14 @@ function CardLink({ url, title, onCopy }: CardLinkProps) {
         const words = [title, url?.split("?")[0]].filter(Boolean).join(" ");
         return words ? <p class="small reading">{words}</p> : null;
     }
+    const host = hostOf(url);
     return (
         <div class="line">
             <WebLink url={url} class="line small link">
                 <Icon name="open" />
                 <span class="one-line">{title || url}</span>
             </WebLink>
+            {host !== title && <span class="small">{host}</span>}
             <Tool icon="copy" label={text("copy")} onClick={() => onCopy(url)} />
         </div>
     );

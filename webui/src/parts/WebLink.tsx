@@ -4,6 +4,15 @@ import { post } from "../native";
 // Nothing else is opened, and an address may come from a model.
 export const isWebAddress = (url: string) => /^https?:\/\//.test(url);
 
+// Whose page it is. The end of a long name tells that.
+export function hostOf(url: string): string {
+    try {
+        return new URL(url).host.replace(/^.+(?=.{30}$)/, "…");
+    } catch {
+        return ""; // nothing opens it
+    }
+}
+
 interface WebLinkProps {
     url: string;
     class?: string;
@@ -19,7 +28,8 @@ export function WebLink({ url, class: look, children }: WebLinkProps) {
             title={url}
             onClick={(event) => {
                 event.preventDefault();
-                void post("openLink", { url });
+                // As the page reads it, for Qt may find another host in it.
+                void post("openLink", { url: event.currentTarget.href });
             }}
         >
             {children}
