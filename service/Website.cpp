@@ -82,7 +82,7 @@ QString webPage(const QString& title, const QString& content)
 :root { --ground: #e6e4da; --paper: #f1f0e9; --sheet: #faf9f5; --line: #d4d1c5; --ink: #393a34; --soft: #4e4f47; --leaf: #1c6b48; --on-leaf: #faf9f5; --water: #296aa3 }
 @media (prefers-color-scheme: dark) { :root { --ground: #171717; --paper: #222; --sheet: #1a1a1a; --line: #41413f; --ink: #cecabe; --soft: #bfbaaa; --leaf: #7bbda0; --on-leaf: #1a1a1a; --water: #7fabd2 } }
 * { box-sizing: border-box }
-body { margin: 0; padding: 12vh 16px 16px; background: var(--ground); color: var(--ink); font: 16px/24px Lato, Carlito, "Noto Sans", sans-serif }
+body { margin: 0; padding: 12vh 16px 16px; background: var(--ground); color: var(--ink); font: 16px/24px Lato, Carlito, "Noto Sans", sans-serif; overflow-wrap: break-word }
 main { max-width: 400px; margin: auto; padding: 28px 32px 32px; border-radius: 14px; background: var(--paper); box-shadow: 0 1px 2px #0002, 0 5px 16px #0002 }
 svg { width: 32px; margin-left: -4px; fill: none; stroke: var(--leaf); stroke-width: 2; stroke-linecap: round }
 h1 { margin: 8px 0 4px; font-size: 22px; line-height: 30px; font-weight: 600 }

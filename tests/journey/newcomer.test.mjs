@@ -98,11 +98,26 @@ test("A local service that dies comes back at its address, which nobody can take
     await until("the service to end", async () => !(await answers()));
 });
 
-test("The page that leads back to Quillfern stays, and does so only when it is opened anew", async (t) => {
-    const { address } = await startService(t);
+async function openBrowser(t) {
     const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", chromiumSandbox: false });
     t.after(() => browser.close());
-    const page = await browser.newPage();
+    return browser.newPage();
+}
+
+test("A long address stays in its button", async (t) => {
+    const { address } = await startService(t);
+    const page = await openBrowser(t);
+    await page.goto(`${address}/auth/v1/authorize`);
+    const widths = await page.getByRole("button").last().evaluate((button) => {
+        button.textContent = `${"a".repeat(60)}@quillfern.example`;
+        return [button.scrollWidth, button.clientWidth];
+    });
+    assert.equal(widths[0], widths[1]);
+});
+
+test("The page that leads back to Quillfern stays, and does so only when it is opened anew", async (t) => {
+    const { address } = await startService(t);
+    const page = await openBrowser(t);
     // What asks for the program's link asks for a page here, which tells who it was.
     await page.route("**/auth/callback*", async (route) => {
         const response = await route.fetch();
