@@ -7,14 +7,16 @@
 
 #include <cstdint>
 
-// The active window of another program, where that is to be above all others or is very low: a
-// launcher, or a question for a password or whether to log out.
+// Other programs' windows that the bar makes room for: the active one, where that is to be above
+// all others or is very low (a launcher, or a question for a password or whether to log out), and
+// each low strip in the task bar that stays above all others, as the one on which browsers have the
+// button that ends the sharing of the screen.
 class WindowInFront {
 public:
     WindowInFront();
 
-    // With its frame. Empty while there is none.
-    PublishedBy<WindowInFront, QRect> area;
+    // With their frames
+    PublishedBy<WindowInFront, std::vector<QRect>> areas;
 
 private:
     void look(xcb_connection_t* connection);

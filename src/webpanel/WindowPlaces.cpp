@@ -28,6 +28,6 @@ bool WindowPlaces::eventFilter(QObject* watched, QEvent* event)
 void WindowPlaces::publish()
 {
     std::vector<QRect> all = m_shown;
-    if (!m_inFront.area().isEmpty()) all.push_back(m_inFront.area());
+    all.insert(all.end(), m_inFront.areas().begin(), m_inFront.areas().end());
     if (all != panels()) panels.set(std::move(all));
 }

@@ -5,8 +5,10 @@
 
 #include <QObject>
 #include <QPointer>
-#include <QRect>
+#include <QRegion>
 #include <QWidget>
+
+#include <numeric>
 
 class PanelWindow;
 
@@ -17,10 +19,13 @@ public:
     // For as long as the window lives.
     void addPanel(PanelWindow& window);
 
-    // Those that are shown, and another program's window that is to be in front
+    // Those that are shown, and other programs' windows that are to be in front
     PublishedBy<WindowPlaces, std::vector<QRect>> panels;
     // The latter; empty while there is none
-    const QRect& inFront() const { return m_inFront.area(); }
+    QRegion inFront() const
+    {
+        return std::accumulate(m_inFront.areas().begin(), m_inFront.areas().end(), QRegion());
+    }
     // Empty while it is hidden
     QRect bar;
 
@@ -31,5 +36,6 @@ private:
     std::vector<QPointer<QWidget>> m_panels; // one that is being destroyed is no PanelWindow
     std::vector<QRect> m_shown; // of these
     WindowInFront m_inFront;
-    const Observation m_frontChanges = m_inFront.area.observeChanges([this](QRect) { publish(); });
+    const Observation m_frontChanges =
+        m_inFront.areas.observeChanges([this](const auto&) { publish(); });
 };

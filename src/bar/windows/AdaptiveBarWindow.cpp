@@ -249,7 +249,7 @@ void AdaptiveBarWindow::settle(Move move)
 void AdaptiveBarWindow::followPanels()
 {
     m_isPutDownByUser = false;
-    const QRect last = std::exchange(m_inFront, m_places.inFront());
+    const QRegion last = std::exchange(m_inFront, m_places.inFront());
     const bool isNewlyInTheWay =
         m_inFront.intersects(m_places.bar) && !last.intersects(m_places.bar);
     if (m_card.isVisible() && (isNewlyInTheWay || !m_letGo.isPending())) settle(Move::Gliding);

@@ -93,7 +93,7 @@ private:
     DelayedAction m_lookAgain; // at the screens
     bool m_awaitsPointer = false; // a question that the click has brought up beside it
     bool m_isPutDownByUser = false; // since the panels changed: it may cover them then
-    QRect m_inFront; // another program's window, as last followed
+    QRegion m_inFront; // other programs' windows, as last followed
 
     AdaptiveBarWebContentController m_content;
     AdaptiveBarMenuWebContentController m_menu;

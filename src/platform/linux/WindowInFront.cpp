@@ -19,7 +19,9 @@ static QRect areaOf(xcb_connection_t* connection, xcb_window_t window)
 // What the bar must not cover of the window; empty where it is one to work in.
 static QRect areaInFront(xcb_connection_t* connection, xcb_window_t window)
 {
+    const xcb_atom_t state = atomNamed(connection, "WM_STATE");
     if (!isMapped(connection, window)
+        || managedStateOf(connection, window, state) == ManagedState::PutAway
         || processOfWindow(connection, window) == QCoreApplication::applicationPid())
         return {};
     const QRect area = areaOf(connection, window);
@@ -50,6 +52,19 @@ void WindowInFront::look(xcb_connection_t* connection)
         idProperty(connection, rootWindow(connection), atomNamed(connection, "_NET_ACTIVE_WINDOW"));
     // A window stays in front while it has lent the keyboard.
     if (active && !std::ranges::count(UnmanagedWindows::shown(), active)) m_active = active;
-    const QRect now = areaInFront(connection, m_active);
-    if (now != area()) area.set(now);
+    const xcb_atom_t state = atomNamed(connection, "_NET_WM_STATE");
+    const xcb_atom_t above = atomNamed(connection, "_NET_WM_STATE_ABOVE");
+    const xcb_atom_t outOfTaskBar = atomNamed(connection, "_NET_WM_STATE_SKIP_TASKBAR");
+    std::vector<QRect> now;
+    for (const xcb_window_t window : clientWindows(connection)) {
+        const bool isActive = window == m_active;
+        const auto has = idsProperty(connection, window, state);
+        // Notifications and panels are in no task bar, and picture-in-picture is higher.
+        const bool isStrip =
+            std::ranges::count(has, above) && !std::ranges::count(has, outOfTaskBar);
+        if (!isActive && !isStrip) continue;
+        const QRect area = areaInFront(connection, window);
+        if (!area.isEmpty() && (isActive || area.height() < 100)) now.push_back(area);
+    }
+    if (now != areas()) areas.set(now);
 }
