@@ -1,6 +1,7 @@
 #include "Panel.h"
 
 #include "PanelPlacement.h"
+#include "bar/control/AdaptiveBarPlacement.h"
 #include "base/FreePlace.h"
 
 Panel::Panel(WebPanelEngine& engine, QString surface, WebPanelActionHandler& page)
@@ -12,8 +13,12 @@ Panel::Panel(WebPanelEngine& engine, QString surface, WebPanelActionHandler& pag
 
 void Panel::show(const QRect& geometry)
 {
-    showExactlyAt(
-        freePlaceNear(geometry, {m_engine.places().bar}, screenOf(geometry)).value_or(geometry));
+    const QRect screen = screenOf(geometry);
+    const AdaptiveBarFrames smallBar = framesAt({}, {360, 48}, Strip::Hidden, screen);
+    QRect otherwise = geometry;
+    // The bar would go to the lower right corner, and cover the buttons of a panel in the middle.
+    if (!clearOf({geometry}, smallBar, Strip::Hidden, screen)) otherwise.moveLeft(screen.left());
+    showExactlyAt(freePlaceNear(geometry, {m_engine.places().bar}, screen).value_or(otherwise));
 }
 
 void Panel::showExactlyAt(const QRect& geometry)

@@ -70,3 +70,27 @@ TEST(Panel, MovesWhollyOntoAnotherScreenWhenItsOwnGoes)
     desktop.unplugRight();
     EXPECT_TRUE(waitUntil([&] { return panel.geometry() == QRect(240, 100, 400, 300); }));
 }
+
+// On a screen of 1280 x 800
+TEST(Panel, OpensAtTheLeftEdgeWhereNeitherItNorTheSmallBarHasRoomBesideTheOther)
+{
+    SampleController sample;
+    WebPanelEngine engine(PAGES, [](const QUrl&) { });
+    Panel panel(engine, "sample", sample.page);
+    const QRect smallBar(472, 376, 336, 48), openCard(362, 200, 556, 400);
+    const struct {
+        QRect bar, wanted, shown;
+    } cases[] = {
+        {smallBar, {340, 0, 600, 800}, {0, 0, 600, 800}},
+        {openCard, {340, 0, 600, 800}, {0, 0, 600, 800}},
+        {smallBar, {340, 80, 600, 640}, {340, 80, 600, 640}}, // the bar goes below it
+        {openCard, {340, 80, 600, 640}, {340, 80, 600, 640}}, // and folds before
+        {{}, {340, 0, 600, 800}, {340, 0, 600, 800}},
+    };
+    for (const auto& [bar, wanted, shown] : cases) {
+        engine.places().bar = bar;
+        panel.show(wanted);
+        EXPECT_TRUE(waitUntil([&] { return panel.geometry() == shown; }))
+            << testing::PrintToString(bar);
+    }
+}
