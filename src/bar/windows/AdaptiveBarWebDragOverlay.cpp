@@ -40,7 +40,7 @@ QPoint AdaptiveBarWebDragOverlay::pixelOf(const QMouseEvent& event) const
 void AdaptiveBarWebDragOverlay::mousePressEvent(QMouseEvent* event)
 {
     if (event->button() != Qt::LeftButton) return;
-    m_drag.press(pixelOf(*event), takesClicks() ? 4 : 1);
+    m_drag.press(pixelOf(*event), takesClicks() ? int(4 * devicePixelRatio()) : 1);
 }
 
 void AdaptiveBarWebDragOverlay::mouseMoveEvent(QMouseEvent* event)

@@ -444,6 +444,22 @@ TEST_F(AdaptiveBarWindowTest, TheFoldedBarOpensByAClickAndMovesByADrag)
         }
 }
 
+TEST_F(AdaptiveBarWindowTest, AClickMaySlipByThreePoints)
+{
+    for (const int scale : {2, 1}) {
+        DesktopSettings::current->set("Xft/DPI " + QByteArray::number(96 * 1024 * scale));
+        EXPECT_TRUE(waitUntil([&] { return card().devicePixelRatio() == scale; }));
+        bar.change(setMinimizedTextCollapsed, true);
+        EXPECT_TRUE(waitUntil([] { return card().panelGeometry().size() == QSize(48, 48); }));
+        const QPoint held = card().panelGeometry().center() * scale;
+        pressAt(held);
+        movePointer(held + QPoint(3 * scale, 0));
+        input({"mouseup", "1"});
+        EXPECT_TRUE(waitUntil([this] { return !shown().content.isMinimizedTextCollapsed; }))
+            << scale;
+    }
+}
+
 TEST_F(AdaptiveBarWindowTest, AQuestionOverWhichTheBarWasFoldedIsTypedOn)
 {
     bar.toggleMinimizedTextPrompt();
