@@ -103,7 +103,8 @@ void OnboardingPanelManager::movePanelAside()
         m_panel.setGeometry({from + (aside.topLeft() - from) * progress, aside.size()});
     };
     m_movement.start([this, place](std::stop_token stop) {
-        return m_services.clock.animate(220ms, place, stop);
+        return m_services.clock.animate(
+            WebPanelEngine::isMotionReduced() ? 0ms : 220ms, place, stop);
     });
 }
 

@@ -243,6 +243,19 @@ TEST_F(OnboardingTest, WhoSignsInWhileTheirKeyringIsLockedIsBackAtOnce)
     }
 }
 
+TEST_F(OnboardingTest, JumpsAsideForTheBrowserWhereMotionIsReduced)
+{
+    post("betaSignOut");
+    stage.run();
+    onboarding->show();
+    const QByteArray flags = qgetenv("QTWEBENGINE_CHROMIUM_FLAGS");
+    qputenv("QTWEBENGINE_CHROMIUM_FLAGS", flags + " --force-prefers-reduced-motion");
+    post("startSignIn");
+    stage.run();
+    qputenv("QTWEBENGINE_CHROMIUM_FLAGS", flags);
+    EXPECT_EQ(panel().right(), screenUnderPointer().right() - 24);
+}
+
 TEST_F(OnboardingTest, LeavesTheMiddleToTheKeyringUntilTheSignInIsSaved)
 {
     post("betaSignOut");
