@@ -323,6 +323,24 @@ test("Who pastes more than fits is told", async () => {
     await page.getByText("Only the first 4,000 characters fit").waitFor({ timeout: 5000 });
 });
 
+test("The edge of an empty field can be seen", async () => {
+    const brightness = (color) => {
+        const parts = color.match(/\d+/g).map((part) => part / 255);
+        const [red, green, blue] = parts.map((part) => (part <= 0.04 ? part / 12.92 : ((part + 0.055) / 1.055) ** 2.4));
+        return 0.05 + 0.2126 * red + 0.7152 * green + 0.0722 * blue;
+    };
+    for (const theme of ["light", "dark"]) {
+        await show(`?surface=start-project&state=questions&theme=${theme}`);
+        const colors = await page.locator(".input").last().evaluate((field) => [
+            getComputedStyle(field).borderColor,
+            getComputedStyle(field).backgroundColor,
+            getComputedStyle(field.closest(".panel")).backgroundColor,
+        ]);
+        const [edge, ...others] = colors.map(brightness);
+        for (const other of others) assert.ok(Math.max(edge / other, other / edge) > 3, `${theme}: ${colors}`);
+    }
+});
+
 test("Answers to the planner outlast a plan that is canceled or fails", async () => {
     const asking = (question) => ({ kind: "clarify", questions: [{ id: question, question }] });
     await show("?surface=start-project&state=talk");
