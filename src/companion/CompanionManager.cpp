@@ -230,13 +230,14 @@ Task<GeminiLiveSessionSummary> CompanionManager::summarize(
             + *facts;
     if (const QString notes = m_recorder.readNotes(); !notes.isEmpty())
         request.currentWorkflowMemoryText +=
-            "\n\nWhat was noted of the work before this session. What wasn't summed up yet belongs "
-            "into the lists, like this session, also what the user decided and told of themselves "
-            "there. From former summaries, each of which begins with \"As of\", comes only what is "
-            "still open, if anything is, as one sentence at the end of summaryText: that it is from "
-            "before, and the newest five things of each project, in the same words and with their "
-            "day. What is done, over, a step of a plan or another project's stays out, and what "
-            "was \"Decided\" is kept anyway.\n"
+            "\n\nWhat was noted of the work before this session. Former summaries begin with "
+            "\"As of\". What none of them tells belongs into the lists, like this session, also "
+            "what the user decided and told of themselves there. Of what they tell comes only "
+            "what is still open, if anything is, as one sentence at the end of summaryText: that "
+            "it is from before, and up to five things of each project, first those with a "
+            "deadline, then the newest, in the same words and with the day on which each was "
+            "first noted. What is done, over, a step of a plan or named as another project's stays "
+            "out, and what was \"Decided\" stays known anyway.\n"
             + notes;
     const auto ask = [this, request, stop](std::optional<QString> token) {
         return m_summaries.summarize(request, token, stop);
