@@ -78,11 +78,12 @@ float EchoCanceller::clean(std::span<float> captured, std::chrono::microseconds 
     const float voice = m_voice.echo.playedPower();
     const float recorded = m_speaker.echo.playedPower();
     m_recordedPower = std::lerp(m_recordedPower, recorded, 0.01f);
-    if (!isVoicePlaying) m_othersPower = m_recordedPower;
-    if (voice > audible) {
-        const bool isBesideOthers = m_othersPower > quietestOthers * m_recordedPower;
+    if (!isVoicePlaying) m_othersPower = std::lerp(m_othersPower, recorded, 0.01f);
+    const bool isBesideOthers = m_othersPower > quietestOthers * m_recordedPower;
+    // Beside others the recording is believed before our voice begins.
+    if (voice > audible || isBesideOthers) {
         const bool isRecorded =
-            recorded > (isBesideOthers ? leastBesideOthers : leastRecorded) * voice;
+            recorded >= (isBesideOthers ? leastBesideOthers : leastRecorded) * voice;
         // Where the recording fails, the voice would soon stop itself: so this falls faster.
         m_recordedPart += isRecorded ? 0.02f * (1 - m_recordedPart) : -0.1f * m_recordedPart;
     }

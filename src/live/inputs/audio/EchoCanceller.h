@@ -64,7 +64,7 @@ private:
 
     Hearing m_speaker, m_voice;
     float m_recordedPart;
-    // Of the speaker's last second, and of the one before our voice began
+    // Of the speaker's last second, and of the last one without our voice
     float m_recordedPower = 0, m_othersPower = 0;
     float m_lastSample = 0; // of the sound without what is played
     int m_piecesNearSound = 0; // still to come

@@ -165,7 +165,7 @@ TEST(SpeechOverVoice, AFilmInANewRoomKeepsNobodyFromBeingHeard)
 // The volume may be set in software, with an amplifier behind it, or the recording be muted.
 TEST(SpeechOverVoice, TheVoiceIsKnownWhereItsRecordingIsTooQuiet)
 {
-    for (const float recorded : {0.0f, 1e-4f, 0.01f, 0.3f})
+    for (const float recorded : {0.0f, 1e-4f, 0.01f, 0.02f, 0.3f})
         for (const float echo : {0.004f, 1.0f})
             for (const unsigned seed : seeds()) {
                 SCOPED_TRACE(testing::Message() << recorded << ", " << echo << ", seed " << seed);
@@ -179,17 +179,21 @@ TEST(SpeechOverVoice, TheVoiceIsKnownWhereItsRecordingIsTooQuiet)
 TEST(SpeechOverVoice, AFilmAtALowVolumeStopsNoVoice)
 {
     for (const float recorded : {0.03f, 0.08f})
-        for (const unsigned seed : seeds()) {
-            SCOPED_TRACE(testing::Message() << recorded << ", seed " << seed);
-            SimulatedRoom room({.echo = 5 * recorded, .film = &film(), .recorded = recorded}, seed);
-            Samples answer;
-            for (const Samples& words : answers()) {
-                answer.assign(2 * EchoCanceller::playedRate, 0); // the film was there before
-                answer.insert(answer.end(), words.begin(), words.end());
-                EXPECT_EQ(room.play(answer), std::nullopt);
+        for (const bool isInFirstAnswer : {true, false})
+            for (const unsigned seed : seeds()) {
+                SCOPED_TRACE(
+                    testing::Message() << recorded << ", " << isInFirstAnswer << ", seed " << seed);
+                SimulatedRoom room({.echo = 5 * recorded, .recorded = recorded}, seed);
+                if (!isInFirstAnswer) room.play(answers()[0]);
+                room.conditions.film = &film();
+                Samples answer;
+                for (const Samples& words : answers()) {
+                    answer.assign(2 * EchoCanceller::playedRate, 0); // the film was there before
+                    answer.insert(answer.end(), words.begin(), words.end());
+                    EXPECT_EQ(room.play(answer), std::nullopt);
+                }
+                EXPECT_GT(room.play(answer, interruption(seed, -20), 4), 4);
             }
-            EXPECT_GT(room.play(answer, interruption(seed, -20), 4), 4);
-        }
 }
 
 TEST(SpeechOverVoice, TheVoiceIsKnownWhenItsRecordingFails)
