@@ -319,15 +319,22 @@ void LiveConversation::handleUtteranceTranscript(const QString& id, const QStrin
     if (!text.trimmed().isEmpty()) handleWords(text, words);
 }
 
+// A sentence that goes on is heard when it is whole: a model that is resumed knows no half.
+void LiveConversation::forgetHeardSpeech()
+{
+    if (m_speech.isUnderWay())
+        m_speech.forgetSentUntil(m_heard.endOfLastSpeech());
+    else
+        m_speech.forgetSent();
+}
+
 // They are never an echo, nor said in a pause: then the microphone sends nothing.
 void LiveConversation::handleWords(const QString& text, HeardWords::Words words)
 {
     userActed();
     const bool isNew = words == HeardWords::Words::New;
-    // A sentence under the talk key is heard when it is whole: a model that is resumed knows no
-    // half.
-    if (isNew && !m_speech.isActivityOpen())
-        m_speech.forgetSent();
+    if (isNew)
+        forgetHeardSpeech();
     else
         m_speech.forgetSentUntil(m_heard.endOfLastSpeech());
     if (m_turn.isRunning || m_state.isLivePaused() || (m_turn.isOver && !isNew)) return;

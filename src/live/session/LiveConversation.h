@@ -87,7 +87,7 @@ public:
     void noteShownOutput()
     {
         m_turn.hasShown = true;
-        m_speech.forgetSent();
+        forgetHeardSpeech();
     }
     void returnToListeningAfterNonSpokenOutput();
 
@@ -141,6 +141,7 @@ private:
     void startUserTurnListening();
     void expectAnswerToSpeech();
     void handleWords(const QString& text, HeardWords::Words words);
+    void forgetHeardSpeech();
     void holdPlaceOfQuestion();
     void runTurn();
     void endOutput();

@@ -479,6 +479,14 @@ TEST_F(SessionTest, WhatNobodyHasHeardIsSaidAgain)
         {"a card", [this] { model().onToolCall(GeminiQuillfernDirective{.titleText = "One"}); },
             " two"},
         {"work", [this] { model().onToolCall(GeminiLiveDeepThinkingRequest{}); }, " two"},
+        {"work, while they go on",
+            [&] {
+                model().onUtteranceEnded("1");
+                model().onUtteranceStarted();
+                say(" and a half");
+                model().onToolCall(GeminiLiveDeepThinkingRequest{});
+            },
+            " and a half two"},
         {"work that can't begin",
             [this] {
                 companion.takesWork = false;
@@ -576,6 +584,12 @@ TEST_F(PushToTalkTest, ASentenceThatAReplacementCutsInTwoIsSaidAsOne)
                 letGo();
                 userSays("One two");
             },
+            [] {}, {"frame"}},
+        {"it has ended and got a card",
+            [&] {
+                letGo();
+                model().onToolCall(GeminiQuillfernDirective{.titleText = "One two"});
+            },
             [] {}, {"frame"}}};
     for (const auto& [name, beforeTheLoss, afterIt, heardNext] : cases) {
         SCOPED_TRACE(name);
@@ -593,6 +607,54 @@ TEST_F(PushToTalkTest, ASentenceThatAReplacementCutsInTwoIsSaidAsOne)
         EXPECT_EQ(client->handle, "handle");
         afterIt();
         EXPECT_EQ(client->log, heardNext);
+        session->stop();
+    }
+}
+
+// The model may have thought about the sentence before.
+TEST_F(PushToTalkTest, ASentenceInWhichWorkBeginsIsSaidAgainFromItsBeginning)
+{
+    const auto begins = [this](const char* sound) {
+        session->setMicrophoneMuted(false);
+        microphone.listener->onAudioActivityStart();
+        microphone.listener->onAudioData(sound);
+        run(1s);
+    };
+    const auto letGo = [this] {
+        session->setMicrophoneMuted(true);
+        microphone.listener->onAudioActivityEnd();
+        run(1s);
+    };
+    const auto ask = [this] { userSays("One"); };
+    const auto work = [this] { model().onToolCall(GeminiLiveDeepThinkingRequest{}); };
+    companion.takesWork = true;
+    const struct {
+        const char* name;
+        std::function<void()> beforeIt;
+        std::function<void()> withinIt;
+        QByteArray heardNext = "two and a half";
+    } cases[] = {{"work", ask, work},
+        {"work, then the words that asked for it", [] {},
+            [&] {
+                work();
+                ask();
+            }},
+        {"a card", [] {},
+            [this] { model().onToolCall(GeminiQuillfernDirective{.titleText = "One"}); }},
+        {"nothing", [] {}, [] {}, "onetwo and a half"}};
+    for (const auto& [name, beforeIt, withinIt, heardNext] : cases) {
+        SCOPED_TRACE(name);
+        goLive();
+        begins("one");
+        letGo();
+        beforeIt();
+        begins("two");
+        withinIt();
+        microphone.listener->onAudioData(" and a half");
+        loseConnection();
+        run(3s);
+        letGo();
+        EXPECT_EQ(client->sound, heardNext);
         session->stop();
     }
 }
