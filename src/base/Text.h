@@ -22,10 +22,10 @@ bool containsAny(const QString& text, const QStringList& parts);
 bool startsWithAny(const QString& text, const QStringList& starts);
 
 // Words from outside can't pass for a message of the program to a model, nor end the context in
-// which they stand: the bracket of such a mark becomes a "(".
+// which they stand: the bracket of such a mark becomes a "(". So it does in what fillFormat() fills
+// in.
 QString withoutMarks(QString text);
 
 // Fills "%@" and "%d" with the values in their order and "%%" with "%", in one pass: a value that
-// holds a placeholder itself stays as it is, but loses its marks. Placeholders without a value
-// stay, too.
+// holds a placeholder itself stays as it is. Placeholders without a value stay, too.
 QString fillFormat(const QString& format, const QStringList& values);

@@ -3,7 +3,7 @@
 #include "DisplayWatch.h"
 #include "base/Published.h"
 
-#include <QRect>
+#include <QRegion>
 
 #include <cstdint>
 
@@ -16,7 +16,7 @@ public:
     WindowInFront();
 
     // With their frames
-    PublishedBy<WindowInFront, std::vector<QRect>> areas;
+    PublishedBy<WindowInFront, QRegion> area;
 
 private:
     void look(xcb_connection_t* connection);

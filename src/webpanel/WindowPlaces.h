@@ -5,10 +5,7 @@
 
 #include <QObject>
 #include <QPointer>
-#include <QRegion>
 #include <QWidget>
-
-#include <numeric>
 
 class PanelWindow;
 
@@ -22,10 +19,7 @@ public:
     // Those that are shown, and other programs' windows that are to be in front
     PublishedBy<WindowPlaces, std::vector<QRect>> panels;
     // The latter; empty while there is none
-    QRegion inFront() const
-    {
-        return std::accumulate(m_inFront.areas().begin(), m_inFront.areas().end(), QRegion());
-    }
+    const QRegion& inFront() const { return m_inFront.area(); }
     // Empty while it is hidden
     QRect bar;
 
@@ -37,5 +31,5 @@ private:
     std::vector<QRect> m_shown; // of these
     WindowInFront m_inFront;
     const Observation m_frontChanges =
-        m_inFront.areas.observeChanges([this](const auto&) { publish(); });
+        m_inFront.area.observeChanges([this](const QRegion&) { publish(); });
 };
