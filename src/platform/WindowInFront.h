@@ -3,7 +3,7 @@
 #include "DisplayWatch.h"
 #include "base/Published.h"
 
-#include <QRegion>
+#include <QRect>
 
 #include <cstdint>
 
@@ -15,8 +15,8 @@ class WindowInFront {
 public:
     WindowInFront();
 
-    // With their frames
-    PublishedBy<WindowInFront, QRegion> area;
+    // With their frames, and each by itself: the bar opens again when there are fewer.
+    PublishedBy<WindowInFront, std::vector<QRect>> areas;
 
 private:
     void look(xcb_connection_t* connection);

@@ -28,6 +28,6 @@ bool WindowPlaces::eventFilter(QObject* watched, QEvent* event)
 void WindowPlaces::publish()
 {
     std::vector<QRect> all = m_shown;
-    all.insert(all.end(), m_inFront.area().begin(), m_inFront.area().end());
+    all.insert(all.end(), m_inFront.areas().begin(), m_inFront.areas().end());
     if (all != panels()) panels.set(std::move(all));
 }

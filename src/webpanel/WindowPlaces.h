@@ -5,7 +5,10 @@
 
 #include <QObject>
 #include <QPointer>
+#include <QRegion>
 #include <QWidget>
+
+#include <numeric>
 
 class PanelWindow;
 
@@ -19,7 +22,10 @@ public:
     // Those that are shown, and other programs' windows that are to be in front
     PublishedBy<WindowPlaces, std::vector<QRect>> panels;
     // The latter; empty while there is none
-    const QRegion& inFront() const { return m_inFront.area(); }
+    QRegion inFront() const
+    {
+        return std::accumulate(m_inFront.areas().begin(), m_inFront.areas().end(), QRegion());
+    }
     // Empty while it is hidden
     QRect bar;
 
@@ -31,5 +37,5 @@ private:
     std::vector<QRect> m_shown; // of these
     WindowInFront m_inFront;
     const Observation m_frontChanges =
-        m_inFront.area.observeChanges([this](const QRegion&) { publish(); });
+        m_inFront.areas.observeChanges([this](const auto&) { publish(); });
 };

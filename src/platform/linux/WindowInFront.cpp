@@ -55,7 +55,7 @@ void WindowInFront::look(xcb_connection_t* connection)
     const xcb_atom_t state = atomNamed(connection, "_NET_WM_STATE");
     const xcb_atom_t above = atomNamed(connection, "_NET_WM_STATE_ABOVE");
     const xcb_atom_t outOfTaskBar = atomNamed(connection, "_NET_WM_STATE_SKIP_TASKBAR");
-    QRegion now;
+    std::vector<QRect> now;
     for (const xcb_window_t window : clientWindows(connection)) {
         const bool isActive = window == m_active;
         const auto has = idsProperty(connection, window, state);
@@ -63,8 +63,8 @@ void WindowInFront::look(xcb_connection_t* connection)
         const bool isStrip =
             std::ranges::count(has, above) && !std::ranges::count(has, outOfTaskBar);
         if (!isActive && !isStrip) continue;
-        const QRect inFront = areaInFront(connection, window);
-        if (isActive || inFront.height() < 100) now += inFront;
+        const QRect area = areaInFront(connection, window);
+        if (!area.isEmpty() && (isActive || area.height() < 100)) now.push_back(area);
     }
-    if (now != area()) area.set(now);
+    if (now != areas()) areas.set(now);
 }

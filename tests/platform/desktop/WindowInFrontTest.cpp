@@ -70,15 +70,15 @@ TEST(WindowInFront, IsAlsoAStripThatStaysAboveWhateverIsActive)
     const Window launcher(x, {250, {above}});
 
     const WindowInFront inFront;
-    const auto waitFor = [&](const QRegion& area) {
-        EXPECT_TRUE(waitUntil([&] { return inFront.area() == area; }));
+    const auto waitFor = [&](const std::vector<QRect>& areas) {
+        EXPECT_TRUE(waitUntil([&] { return inFront.areas() == areas; }));
     };
     for (const Window* active : {&editor, &strip}) {
         active->activate();
-        waitFor(strip.frame());
+        waitFor({strip.frame()});
     }
     launcher.activate();
-    waitFor(QRegion(strip.frame()) + launcher.frame());
+    waitFor({strip.frame(), launcher.frame()});
     strip.minimize();
     editor.activate();
     waitFor({});
