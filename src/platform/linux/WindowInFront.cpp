@@ -52,18 +52,20 @@ void WindowInFront::look(xcb_connection_t* connection)
         idProperty(connection, rootWindow(connection), atomNamed(connection, "_NET_ACTIVE_WINDOW"));
     // A window stays in front while it has lent the keyboard.
     if (active && !std::ranges::count(UnmanagedWindows::shown(), active)) m_active = active;
-    const xcb_atom_t state = atomNamed(connection, "_NET_WM_STATE");
+    const auto windows = clientWindows(connection);
+    const auto states =
+        windowProperties(connection, windows, atomNamed(connection, "_NET_WM_STATE"));
     const xcb_atom_t above = atomNamed(connection, "_NET_WM_STATE_ABOVE");
     const xcb_atom_t outOfTaskBar = atomNamed(connection, "_NET_WM_STATE_SKIP_TASKBAR");
     std::vector<QRect> now;
-    for (const xcb_window_t window : clientWindows(connection)) {
-        const bool isActive = window == m_active;
-        const auto has = idsProperty(connection, window, state);
+    for (size_t at = 0; at < windows.size(); ++at) {
+        const bool isActive = windows[at] == m_active;
+        const auto has = idsIn(states[at]);
         // Notifications and panels are in no task bar, and picture-in-picture is higher.
         const bool isStrip =
             std::ranges::count(has, above) && !std::ranges::count(has, outOfTaskBar);
         if (!isActive && !isStrip) continue;
-        const QRect area = areaInFront(connection, window);
+        const QRect area = areaInFront(connection, windows[at]);
         if (!area.isEmpty() && (isActive || area.height() < 100)) now.push_back(area);
     }
     if (now != areas()) areas.set(now);

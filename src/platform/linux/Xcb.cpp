@@ -124,12 +124,16 @@ std::vector<xcb_window_t> clientWindows(xcb_connection_t* connection, const char
     return idsProperty(connection, rootWindow(connection), atomNamed(connection, list));
 }
 
+std::vector<uint32_t> idsIn(const QByteArray& property)
+{
+    const auto* const first = reinterpret_cast<const uint32_t*>(property.constData());
+    return {first, first + size_t(property.size()) / sizeof(uint32_t)};
+}
+
 std::vector<uint32_t> idsProperty(
     xcb_connection_t* connection, xcb_window_t window, xcb_atom_t property)
 {
-    const QByteArray ids = windowProperty(connection, window, property);
-    const auto* const first = reinterpret_cast<const uint32_t*>(ids.constData());
-    return {first, first + size_t(ids.size()) / sizeof(uint32_t)};
+    return idsIn(windowProperty(connection, window, property));
 }
 
 uint32_t idProperty(xcb_connection_t* connection, xcb_window_t window, xcb_atom_t property)

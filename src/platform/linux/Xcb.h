@@ -39,7 +39,8 @@ std::vector<QByteArray> windowProperties(
 
 // A property that is a number or names another object of the server; 0 when it isn't there.
 uint32_t idProperty(xcb_connection_t* connection, xcb_window_t window, xcb_atom_t property);
-// One that is a list of such.
+// One that is a list of such; also read from its bytes.
+std::vector<uint32_t> idsIn(const QByteArray& property);
 std::vector<uint32_t> idsProperty(
     xcb_connection_t* connection, xcb_window_t window, xcb_atom_t property);
 
