@@ -303,12 +303,12 @@ Json adaptiveBarPageState(const AdaptiveBarState& state, const AdaptiveBarPageLa
 Json adaptiveBarMenuPageState(const AdaptiveBarState& state)
 {
     Json tabs = Json::array();
+    const auto unread = tabsWithNews(state);
     for (const auto& [tab, label] :
         {std::pair(Tab::Now, localizable("Now")), std::pair(Tab::Plan, localizable("Plan")),
             std::pair(Tab::Transcript, localizable("Transcript"))})
         tabs.push_back({{"id", toJson(tab)}, {"labelText", toJson(localized(label))},
-            {"hasContent", hasContent(state, tab)},
-            {"hasUnreadUpdate", tabsWithNews(state).contains(tab)}});
+            {"hasContent", hasContent(state, tab)}, {"hasUnreadUpdate", unread.contains(tab)}});
     return {{"selectedSurface", toJson(state.content.selectedSurface)},
         {"layout", {{"width", 520}, {"height", 66}}},
         {"activity", activityJson(state, Ellipsis::Without)},
