@@ -176,8 +176,8 @@ QString SessionRecorder::readNotes()
         if (!project || !isSummedUpIn(at, lines)) continue;
         if (isShort) project->context = withoutSummary(project->context);
         m_parts[at].read = project->context;
-        if (const QString unsummed = unsummedNotes(*project); !unsummed.isEmpty())
-            notes += project->title + ": " + unsummed;
+        if (const QString known = allNotes(*project); !known.isEmpty())
+            notes += project->title + ": " + known;
     }
     return notes.join('\n');
 }

@@ -224,7 +224,7 @@ ProjectContext withUnsummedWords(ProjectContext context, const QString& words, c
     return normalizedContext(context);
 }
 
-QString unsummedNotes(const QuillfernProject& project)
+QString allNotes(const QuillfernProject& project)
 {
     QStringList notes{unsummedWords(project), summaryIn(project.context)};
     notes.removeAll(QString());

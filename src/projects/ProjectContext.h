@@ -47,8 +47,8 @@ ProjectContext withNotedSummary(ProjectContext context, QString summary, const P
 // next summary of a talk has read it.
 QString unsummedWords(const QuillfernProject& project);
 ProjectContext withUnsummedWords(ProjectContext context, const QString& words, const QDate& day);
-// With all that was noted, for whoever writes the next summary.
-QString unsummedNotes(const QuillfernProject& project);
+// With the summary, for whoever writes the next one.
+QString allNotes(const QuillfernProject& project);
 ProjectContext withoutSummary(ProjectContext context); // for one who leaves that as it is
 // Decisions hold longer than the rest of a summary, and what was wanted from the beginning longer
 // than decisions.
